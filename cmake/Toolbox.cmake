@@ -1,0 +1,47 @@
+# What every room's CMakeLists.txt relies on: the language, the warnings, the sanitizers and two short functions.
+
+set(CMAKE_CXX_STANDARD 17)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_C_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+option(QO_WERROR "Treat warnings in our own code as errors" OFF)
+option(QO_BENCHMARKS "Build the benchmarks" OFF)
+set(QO_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize= takes them; empty for none")
+
+find_program(CCACHE ccache)
+if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
+    set(CMAKE_C_COMPILER_LAUNCHER "${CCACHE}")
+    set(CMAKE_CXX_COMPILER_LAUNCHER "${CCACHE}")
+endif()
+
+add_compile_options(-Wall -Wextra)
+if(QO_WERROR)
+    add_compile_options(-Werror)
+endif()
+if(QO_SANITIZE)
+    add_compile_options(-fsanitize=${QO_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${QO_SANITIZE})
+endif()
+
+# qo_room(<target> LINKS <targets...>): a room of the house, as a static library. Its folders add their sources with
+# target_sources(); its public headers stand under include/.
+function(qo_room target)
+    cmake_parse_arguments(ROOM "" "" "LINKS" ${ARGN})
+    add_library(${target} STATIC)
+    target_include_directories(${target} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR}/include)
+    target_link_libraries(${target} PUBLIC ${ROOM_LINKS})
+endfunction()
+
+# qo_test(<name> SOURCES <files...> LINKS <targets...>): one test program, one entry of ctest.
+function(qo_test name)
+    cmake_parse_arguments(TEST "" "" "SOURCES;LINKS" ${ARGN})
+    add_executable(${name} ${TEST_SOURCES})
+    target_link_libraries(${name} PRIVATE ${TEST_LINKS} GTest::gmock GTest::gtest_main)
+    add_test(NAME ${name} COMMAND ${name})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+endfunction()
