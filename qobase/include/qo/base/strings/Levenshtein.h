@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace qo::base::strings {
+
+// Tells how many bytes must be inserted, deleted or replaced to turn one text into another: 3 for "kitten" and
+// "sitting". Texts are compared on their first `maximumLength` bytes only, which bounds the cost of a comparison.
+//
+// An object keeps its working storage between calls, so it serves one thread at a time.
+class Levenshtein {
+public:
+    explicit Levenshtein(std::size_t maximumLength);  // 0 counts as 1
+
+    // Allocates nothing. A distance above 255 is told as 255.
+    std::uint8_t distance(std::string_view first, std::string_view second);
+
+private:
+    const std::size_t m_MaximumLength;
+    std::vector<std::uint8_t> m_Row;
+};
+
+}  // namespace qo::base::strings
