@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstddef>
+#include <new>
+
+namespace qo::comm {
+
+/// How code that knows no record type makes and ends a record in memory of its own.
+struct RecordType {
+    std::size_t size;
+    std::size_t alignment;
+    void (*construct)(void* storage);
+    void (*destroy)(void* record) noexcept;
+};
+
+template <class Record>
+inline constexpr RecordType recordType{sizeof(Record), alignof(Record), [](void* storage) { ::new (storage) Record(); },
+                                       [](void* record) noexcept { static_cast<Record*>(record)->~Record(); }};
+
+/// One operation of an interface: its name and the records that travel with it.
+struct OperationType {
+    const char* name;
+    const RecordType* argument;
+    const RecordType* result;
+    const RecordType* error;  // null where a refusal carries nothing
+};
+
+/// One attribute of an interface: its name and the record of its value.
+struct AttributeType {
+    const char* name;
+    const RecordType* status;
+};
+
+/// An interface as the runtime sees it: two tables in the order of the definition. There is one constant an interface;
+/// operations and attributes are known by their address, so a position leads to the same line of an adaptor's table.
+struct InterfaceType {
+    const char* name;  // as it travels: "com.corvane.navigation.Lifecycle"
+    const OperationType* operations;
+    std::size_t operationCount;
+    const AttributeType* attributes;
+    std::size_t attributeCount;
+
+    std::size_t indexOf(const OperationType& operation) const {
+        return static_cast<std::size_t>(&operation - operations);
+    }
+    std::size_t indexOf(const AttributeType& attribute) const {
+        return static_cast<std::size_t>(&attribute - attributes);
+    }
+};
+
+}  // namespace qo::comm
