@@ -1,0 +1,147 @@
+#pragma once
+
+#include <qo/comm/DynamicProxy.h>
+#include <qo/comm/InterfaceType.h>
+#include <qo/core/Counted.h>
+#include <qo/core/Job.h>
+
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+namespace qo::comm {
+
+/// How a call ended.
+enum class CallStatus : std::uint32_t {
+    Released = 0,  // without an answer: not reachable, not sent, connection lost
+    Answered = 1,  // the result is valid
+    Refused = 2,   // by the provider, or its answer couldn't be read
+};
+
+class PendingCall;
+
+/// Who makes calls. A call keeps its caller alive until it has ended.
+class ICaller {
+public:
+    /// The outcome arrives on this agent.
+    virtual const core::Agent& agent() const = 0;
+
+    /// The end of one call. Whoever still needs the result keeps the handle.
+    virtual void callEnded(core::Ref<const PendingCall> call) = 0;
+
+protected:
+    ~ICaller() = default;
+};
+
+/// One call of an operation, from its arguments to its outcome, in one block of memory that is handed from queue to
+/// queue: to the provider's agent, and from there, or from whatever thread answers, to the caller's agent.
+///
+/// The caller's side creates it with send(); the provider's side sees it as a Call.
+class PendingCall final : public core::Counted, private core::Job {
+public:
+    /// Calls the operation behind the proxy, with the members of its argument record. False when the interface can't be
+    /// reached: the call is then dropped, and callEnded doesn't follow. From any thread.
+    template <class Argument, class... Members>
+    static bool send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
+                     void* context, Members&&... members) {
+        if (!proxy.isReachable()) {
+            return false;
+        }
+        auto call = create(operation, std::move(caller), context);
+        if (!call) {
+            return false;
+        }
+        ::new (call->m_Argument) Argument{std::forward<Members>(members)...};
+        call->m_HasArgument = true;
+        return post(std::move(call), proxy);
+    }
+
+    const OperationType& operation() const { return m_Operation; }
+    CallStatus status() const { return m_Status; }
+
+    /// What the caller gave along with the call.
+    void* context() const { return m_Context; }
+
+    /// The result of an answered call, the error record of a refused one, else null.
+    const void* outcome() const { return m_OutcomeType ? m_Outcome : nullptr; }
+
+    static void operator delete(void* block) { ::operator delete(block); }
+
+private:
+    friend class Call;
+
+    PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
+                void* outcome);
+    ~PendingCall() override;
+
+    static core::Ref<PendingCall> create(const OperationType& operation, std::shared_ptr<ICaller> caller,
+                                         void* context);
+    static bool post(core::Ref<PendingCall> call, const DynamicProxy& proxy);
+
+    void run() noexcept override;
+    void discard() noexcept override;
+    void complete(CallStatus status) noexcept;
+    void* makeOutcome(const RecordType& type);
+    void dropOutcome();
+
+    const OperationType& m_Operation;
+    const std::shared_ptr<ICaller> m_Caller;
+    void* const m_Context;
+    void* const m_Argument;  // the two records follow in the same block
+    void* const m_Outcome;
+    const RecordType* m_OutcomeType = nullptr;  // what stands at m_Outcome; null for nothing
+    std::weak_ptr<IProvider> m_Provider;        // until the call is in its hands
+    CallStatus m_Status = CallStatus::Released;
+    bool m_HasArgument = false;
+    bool m_Completed = false;
+};
+
+/// The right, and the duty, to end a call. It can only be moved; whoever lets it go unanswered releases the call.
+///
+///     void Clock::call(comm::Call call) {
+///         call.result<GetTimeRes>().time = now();
+///         call.answer();
+///     }
+class Call {
+public:
+    Call() = default;
+    Call(Call&&) noexcept = default;
+    Call& operator=(Call&&) noexcept = default;
+
+    explicit operator bool() const { return m_Call != nullptr; }
+
+    const OperationType& operation() const { return m_Call->m_Operation; }
+    const void* argument() const { return m_Call->m_Argument; }
+    template <class Argument>
+    const Argument& argument() const {
+        return *static_cast<const Argument*>(argument());
+    }
+
+    /// The record that an answer carries, default-constructed when it is first asked for.
+    void* result() { return m_Call->makeOutcome(*m_Call->m_Operation.result); }
+    template <class Result>
+    Result& result() {
+        return *static_cast<Result*>(result());
+    }
+
+    /// The record that a refusal carries. Only for operations that have one.
+    void* error() { return m_Call->makeOutcome(*m_Call->m_Operation.error); }
+
+    /// Each of these ends the call and leaves the handle empty. From any thread.
+    void answer();
+    void refuse();
+    void release() { m_Call.reset(); }
+
+private:
+    friend class PendingCall;
+
+    struct Releaser {
+        void operator()(PendingCall* call) const noexcept { call->complete(CallStatus::Released); }
+    };
+
+    explicit Call(PendingCall* call) : m_Call(call) {}
+
+    std::unique_ptr<PendingCall, Releaser> m_Call;  // carries one count of the call
+};
+
+}  // namespace qo::comm

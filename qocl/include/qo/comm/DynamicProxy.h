@@ -1,0 +1,68 @@
+#pragma once
+
+#include <qo/comm/IProvider.h>
+#include <qo/core/Agent.h>
+
+#include <memory>
+
+namespace qo::comm {
+
+/// Hears whether an interface can be reached. Called on the agent that was given with the subscription.
+class IAvailabilityObserver {
+public:
+    virtual void availabilityChanged(bool available) = 0;
+
+protected:
+    ~IAvailabilityObserver() = default;
+};
+
+/// A reference to whoever serves an interface, whose availability changes at run time.
+///
+/// Copies are equal and cheap, and may be used from any thread. A proxy doesn't keep its provider alive: once the
+/// provider is gone, the proxy reaches nothing.
+class DynamicProxy {
+public:
+    DynamicProxy() = default;
+
+    /// Whether a provider exists, available or not.
+    bool hasTarget() const;
+
+    /// Whether a call made now would be carried to the provider.
+    bool isReachable() const;
+
+    /// Tells the observer every change from now on, and the present state if the interface is available. An observer
+    /// that has been destroyed hears nothing more, not even what is queued already. False without a provider.
+    bool subscribe(std::weak_ptr<IAvailabilityObserver> observer, const core::Agent& agent) const;
+
+private:
+    friend class PendingCall;
+    friend class ProxyMaster;
+    friend class Subscription;
+    struct Link;
+
+    explicit DynamicProxy(std::shared_ptr<Link> link) : m_Link(std::move(link)) {}
+
+    std::shared_ptr<Link> m_Link;
+};
+
+/// The provider's end of its proxies: a member of the provider, which keeps the availability here. Thread-safe.
+class ProxyMaster {
+public:
+    /// The agent is the provider's: calls and subscriptions reach the provider there.
+    explicit ProxyMaster(core::Agent agent);
+    ProxyMaster(const ProxyMaster&) = delete;
+    ProxyMaster& operator=(const ProxyMaster&) = delete;
+    ~ProxyMaster();
+
+    /// A proxy to the provider that owns this master.
+    DynamicProxy proxyTo(const std::shared_ptr<IProvider>& provider);
+
+    /// Every observer is told of a change, on its own agent; a repeated value tells nobody.
+    void setAvailable(bool available);
+    bool isAvailable() const;
+
+private:
+    std::shared_ptr<DynamicProxy::Link> m_Link;
+};
+
+}  // namespace qo::comm

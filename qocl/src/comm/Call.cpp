@@ -1,0 +1,108 @@
+#include "ProxyLink.h"
+#include "RecordBlock.h"
+
+#include <qo/comm/Call.h>
+
+#include <algorithm>
+#include <new>
+
+namespace qo::comm {
+
+PendingCall::PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
+                         void* outcome)
+    : m_Operation(operation),
+      m_Caller(std::move(caller)),
+      m_Context(context),
+      m_Argument(argument),
+      m_Outcome(outcome) {}
+
+PendingCall::~PendingCall() {
+    dropOutcome();
+    if (m_HasArgument) {
+        m_Operation.argument->destroy(m_Argument);
+    }
+}
+
+core::Ref<PendingCall> PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller,
+                                           void* context) {
+    const std::size_t argument = alignUp(sizeof(PendingCall));
+    const std::size_t outcome = alignUp(argument + operation.argument->size);
+    const std::size_t outcomeSize = std::max(operation.result->size, operation.error ? operation.error->size : 0);
+    auto* const block = static_cast<std::byte*>(::operator new(outcome + outcomeSize, std::nothrow));
+    if (!block) {
+        return {};
+    }
+    return core::Ref<PendingCall>(
+        ::new (block) PendingCall(operation, std::move(caller), context, block + argument, block + outcome));
+}
+
+bool PendingCall::post(core::Ref<PendingCall> call, const DynamicProxy& proxy) {
+    call->m_Provider = proxy.m_Link->provider;
+    core::JobHandle job(call.detach());
+    if (proxy.m_Link->agent.post(std::move(job))) {
+        return true;
+    }
+    core::Ref<PendingCall>::adopt(static_cast<PendingCall*>(job.release()));
+    return false;
+}
+
+void PendingCall::run() noexcept {
+    if (m_Completed) {
+        m_Caller->callEnded(core::Ref<const PendingCall>::adopt(this));
+        return;
+    }
+    Call call(this);
+    if (const auto provider = m_Provider.lock()) {
+        provider->call(std::move(call));
+    }
+}
+
+void PendingCall::discard() noexcept {
+    if (m_Completed) {
+        core::Ref<PendingCall>::adopt(this);
+        return;
+    }
+    complete(CallStatus::Released);
+}
+
+void PendingCall::complete(CallStatus status) noexcept {
+    m_Status = status;
+    m_Completed = true;
+    if (status == CallStatus::Released) {
+        dropOutcome();
+    }
+    // A refused job is discarded with its handle, and the call is freed: nothing runs on an agent that has stopped.
+    m_Caller->agent().post(core::JobHandle(this));
+}
+
+void* PendingCall::makeOutcome(const RecordType& type) {
+    if (m_OutcomeType != &type) {
+        dropOutcome();
+        type.construct(m_Outcome);
+        m_OutcomeType = &type;
+    }
+    return m_Outcome;
+}
+
+void PendingCall::dropOutcome() {
+    if (m_OutcomeType) {
+        m_OutcomeType->destroy(m_Outcome);
+        m_OutcomeType = nullptr;
+    }
+}
+
+void Call::answer() {
+    result();
+    m_Call.release()->complete(CallStatus::Answered);
+}
+
+void Call::refuse() {
+    if (m_Call->m_Operation.error) {
+        error();
+    } else {
+        m_Call->dropOutcome();
+    }
+    m_Call.release()->complete(CallStatus::Refused);
+}
+
+}  // namespace qo::comm

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <qo/comm/DynamicProxy.h>
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace qo::comm {
+
+/// What a provider's master and all its proxies share.
+struct DynamicProxy::Link {
+    struct Observer {
+        std::weak_ptr<IAvailabilityObserver> target;
+        core::Agent agent;
+    };
+
+    explicit Link(core::Agent providerAgent) : agent(std::move(providerAgent)) {}
+
+    const core::Agent agent;  // the provider's
+
+    std::weak_ptr<IProvider> provider;   // set before the first proxy exists, constant afterwards
+    std::atomic<bool> available{false};  // written under the mutex, read without
+
+    std::mutex mutex;  // guards observers, and orders their notifications
+    std::vector<Observer> observers;
+};
+
+}  // namespace qo::comm

@@ -1,0 +1,114 @@
+#include "ProxyLink.h"
+#include "RecordBlock.h"
+
+#include <qo/comm/Subscription.h>
+
+#include <algorithm>
+#include <new>
+
+namespace qo::comm {
+
+Value::Value(const RecordType& type, void* record) : m_Type(type), m_Record(record) {
+    m_Type.construct(m_Record);
+}
+
+Value::~Value() {
+    m_Type.destroy(m_Record);
+}
+
+core::Ref<Value> Value::make(const AttributeType& attribute) {
+    const std::size_t record = alignUp(sizeof(Value));
+    auto* const block = static_cast<std::byte*>(::operator new(record + attribute.status->size));
+    return core::Ref<Value>(::new (block) Value(*attribute.status, block + record));
+}
+
+Subscription& Subscription::operator=(Subscription&& other) noexcept {
+    if (this != &other) {
+        signOut();
+        m_Link = std::move(other.m_Link);
+        m_Proxy = std::move(other.m_Proxy);
+    }
+    return *this;
+}
+
+Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType& attribute,
+                                  std::weak_ptr<ISubscriber> subscriber, const core::Agent& agent) {
+    if (!proxy.isReachable()) {
+        return {};
+    }
+    const core::Ref<SubscriptionLink> link(new SubscriptionLink(attribute, std::move(subscriber), agent));
+    auto job = core::makeJob([provider = proxy.m_Link->provider, registration = Registration(link)]() mutable {
+        if (const auto target = provider.lock()) {
+            target->signIn(std::move(registration));
+        }
+    });
+    if (!proxy.m_Link->agent.post(std::move(job))) {
+        link->m_Open = false;  // nobody is told of a subscription that never was
+        return {};
+    }
+    return Subscription(link, proxy);
+}
+
+void Subscription::signOut() {
+    const auto link = std::move(m_Link);
+    if (!link || !link->m_Open.exchange(false)) {
+        return;
+    }
+    const auto proxy = std::move(m_Proxy);
+    proxy.m_Link->agent.post([provider = proxy.m_Link->provider, link] {
+        if (const auto target = provider.lock()) {
+            target->signOut(*link);
+        }
+    });
+}
+
+Registration& Registration::operator=(Registration&& other) noexcept {
+    if (this != &other) {
+        end();
+        m_Link = std::move(other.m_Link);
+    }
+    return *this;
+}
+
+void Registration::deliver(const core::Ref<const Value>& value) const {
+    if (!m_Link->m_Open) {
+        return;
+    }
+    m_Link->m_Agent.post([link = m_Link, value] {
+        const auto subscriber = link->m_Subscriber.lock();
+        if (subscriber && link->m_Open) {
+            subscriber->valueArrived(*link, value);
+        }
+    });
+}
+
+void Registration::end() {
+    const auto link = std::move(m_Link);
+    if (!link || !link->m_Open) {
+        return;
+    }
+    link->m_Agent.post([link] {
+        const auto subscriber = link->m_Subscriber.lock();
+        if (subscriber && link->m_Open.exchange(false)) {
+            subscriber->subscriptionEnded(*link);
+        }
+    });
+}
+
+bool Registrations::remove(const SubscriptionLink& link) {
+    const auto entry = std::find_if(m_Entries.begin(), m_Entries.end(),
+                                    [&link](const Registration& registration) { return registration.is(link); });
+    if (entry == m_Entries.end()) {
+        return false;
+    }
+    m_Entries.erase(entry);
+    return true;
+}
+
+void Registrations::deliver(const core::Ref<const Value>& value) const {
+    for (const auto& registration : m_Entries) {
+        registration.deliver(value);
+    }
+}
+
+}  // namespace qo::comm
