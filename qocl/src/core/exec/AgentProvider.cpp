@@ -1,0 +1,116 @@
+#include "AgentProvider.h"
+
+#include <system_error>
+#include <utility>
+
+namespace qo::core::exec {
+
+namespace {
+thread_local const AgentProvider* currentAgent = nullptr;
+}
+
+const AgentProvider* AgentProvider::current() {
+    return currentAgent;
+}
+
+bool AgentProvider::post(JobHandle&& job) {
+    bool wake = false;
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        if (m_State != State::Held && m_State != State::Running) {
+            return false;
+        }
+        m_Queue.push(std::move(job));
+        // With more jobs than waiting threads, each of these has been woken already.
+        wake = m_State == State::Running && m_Queue.size() <= m_Waiting;
+    }
+    if (wake) {
+        m_Wake.notify_one();
+    }
+    return true;
+}
+
+bool AgentProvider::start(const std::string& /*name*/) {
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        if (m_State != State::Created) {
+            return false;
+        }
+        m_State = State::Held;
+        m_Inside = m_ThreadCount;
+    }
+    try {
+        while (m_Threads.size() < m_ThreadCount) {
+            m_Threads.emplace_back([self = shared_from_this()] { self->work(); });
+        }
+        return true;
+    } catch (const std::system_error&) {
+        stop();
+        for (std::size_t missing = m_ThreadCount - m_Threads.size(); missing > 0; --missing) {
+            leave();
+        }
+        return false;
+    }
+}
+
+void AgentProvider::openStartGate() {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (m_State == State::Held) {
+        m_State = State::Running;
+        m_Wake.notify_all();
+    }
+}
+
+void AgentProvider::stop() {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (m_State == State::Running) {
+        m_State = State::Draining;
+    } else if (m_State != State::Draining) {
+        m_State = State::Ended;
+    }
+    m_Wake.notify_all();
+}
+
+void AgentProvider::join() {
+    for (std::thread& thread : m_Threads) {
+        if (thread.get_id() == std::this_thread::get_id()) {
+            thread.detach();
+        } else if (thread.joinable()) {
+            thread.join();
+        }
+    }
+}
+
+void AgentProvider::work() {
+    currentAgent = this;
+    for (JobQueue jobs = nextJobs(); !jobs.empty(); jobs = nextJobs()) {
+        while (Job* job = jobs.pop().release()) {
+            job->run();
+        }
+    }
+    leave();
+}
+
+JobQueue AgentProvider::nextJobs() {
+    std::unique_lock<std::mutex> lock(m_Mutex);
+    while (m_State == State::Held || (m_State == State::Running && m_Queue.empty())) {
+        ++m_Waiting;
+        m_Wake.wait(lock);
+        --m_Waiting;
+    }
+    if (m_State == State::Ended) {
+        return {};
+    }
+    // A thread of a pool leaves the rest to the others.
+    return m_ThreadCount == 1 ? std::move(m_Queue) : m_Queue.takeFirst();
+}
+
+void AgentProvider::leave() {
+    JobQueue abandoned;  // discarded after the lock: a job that ends may post, here too, or drop the last of an agent
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (--m_Inside == 0) {
+        abandoned = std::move(m_Queue);
+    }
+}
+
+}  // namespace qo::core::exec
