@@ -117,6 +117,10 @@ public:
         return *static_cast<const Argument*>(argument());
     }
 
+    /// Keeps the records alive beyond the call's end, for code that still reads the argument when another thread has
+    /// answered already.
+    core::Ref<const PendingCall> records() const { return core::Ref<const PendingCall>(m_Call.get()); }
+
     /// The record that an answer carries, default-constructed when it is first asked for.
     void* result() { return m_Call->makeOutcome(*m_Call->m_Operation.result); }
     template <class Result>

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <qo/base/log/Context.h>
+#include <qo/comm/Call.h>
+#include <qo/comm/DynamicProxy.h>
+#include <qo/comm/InterfaceType.h>
+#include <qo/comm/Subscription.h>
+#include <qo/core/Agent.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+namespace qo::iface::adaptor::fcallcpp {
+
+/// How an implementation of one interface is called by code that doesn't know its type. The tables stand in the order
+/// of the interface's own.
+struct FacadeType {
+    struct Operation {
+        void (*call)(void* implementation, const void* argument, void* context);
+    };
+    struct Attribute {
+        void (*subscribe)(void* implementation);
+        void (*unsubscribe)(void* implementation);
+    };
+
+    const Operation* operations;
+    const Attribute* attributes;
+    void (*addListener)(void* implementation, void* listener);
+    void (*removeListener)(void* implementation, void* listener);
+};
+
+/// Serves an interface by calling an implementation in this process.
+///
+/// The facade is open while an implementation is attached and reports itself available. While it is closed, every call
+/// is released and every subscription ended at once. A facade without a FacadeType never gets an implementation.
+///
+/// Calls and subscriptions reach the implementation on the facade's agent, one at a time; the implementation answers
+/// and publishes on any thread, also from inside a call.
+class Facade : public comm::IProvider, public std::enable_shared_from_this<Facade> {
+public:
+    Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent);
+    Facade(const Facade&) = delete;
+    Facade& operator=(const Facade&) = delete;
+    virtual ~Facade() = default;
+
+    comm::DynamicProxy proxy() { return m_ProxyMaster.proxyTo(shared_from_this()); }
+
+    void call(comm::Call call) override;
+    void signIn(comm::Registration registration) override;
+    void signOut(const comm::SubscriptionLink& link) override;
+
+protected:
+    /// Attaches an implementation; false when there is one already. Null detaches it: its subscriptions are ended,
+    /// while the calls that it still holds may be answered later.
+    bool attach(void* implementation, void* listener);
+
+    void setAvailable(bool available);
+
+    /// The call that the implementation was given with this context. Each context is good for one answer; afterwards,
+    /// and for a context that never was, the call is empty.
+    comm::Call take(void* context);
+    void publish(std::size_t attribute, const core::Ref<const comm::Value>& value);
+    core::Ref<comm::Value> makeValue(std::size_t attribute) const;
+
+private:
+    struct AttributeState {
+        std::mutex mutex;  // guards the registrations; never held while the implementation is called
+        comm::Registrations registrations;
+    };
+
+    bool isOpen() const { return m_Implementation && m_Available; }
+    void* keep(comm::Call call);
+    bool isUnused(AttributeState& state) const;
+    void closeAll();
+
+    const comm::InterfaceType& m_Interface;
+    const FacadeType* const m_Type;
+    const base::log::ContextStandard m_Log;
+    comm::ProxyMaster m_ProxyMaster;
+
+    // Held while the implementation is called, attached or detached. Written under it, the two are also read without.
+    std::mutex m_Mutex;
+    std::atomic<void*> m_Implementation{nullptr};
+    std::atomic<bool> m_Available{false};  // as the implementation last reported, on any thread
+
+    std::vector<AttributeState> m_Attributes;
+
+    std::mutex m_CallsMutex;                        // guards the two below
+    std::unordered_map<void*, comm::Call> m_Calls;  // what the implementation has yet to answer, by context
+    std::uintptr_t m_LastContext = 0;
+};
+
+}  // namespace qo::iface::adaptor::fcallcpp

@@ -1,0 +1,133 @@
+#include <qo/iface/adaptor/fcallcpp/Facade.h>
+
+#include <utility>
+
+namespace qo::iface::adaptor::fcallcpp {
+
+Facade::Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent)
+    : m_Interface(interface),
+      m_Type(type),
+      m_Log(typeid(Facade), interface.name),
+      m_ProxyMaster(agent),
+      m_Attributes(interface.attributeCount) {}
+
+void Facade::call(comm::Call call) {
+    const std::lock_guard lock(m_Mutex);
+    if (!isOpen()) {
+        return;
+    }
+    const auto& operation = m_Type->operations[m_Interface.indexOf(call.operation())];
+    const auto records = call.records();  // the argument is read until the implementation returns
+    const void* const argument = call.argument();
+    operation.call(m_Implementation, argument, keep(std::move(call)));
+}
+
+void Facade::signIn(comm::Registration registration) {
+    const std::lock_guard lock(m_Mutex);
+    if (!isOpen()) {
+        return;
+    }
+    const std::size_t index = m_Interface.indexOf(registration.attribute());
+    auto& state = m_Attributes[index];
+    bool first = false;
+    {
+        const std::lock_guard stateLock(state.mutex);
+        first = state.registrations.empty();
+        state.registrations.add(std::move(registration));
+        if (!m_Available) {  // reported since the test above: whoever ended the others didn't see this one
+            state.registrations.endAll();
+        }
+    }
+    if (first && isOpen()) {
+        m_Type->attributes[index].subscribe(m_Implementation);
+    }
+}
+
+void Facade::signOut(const comm::SubscriptionLink& link) {
+    const std::size_t index = m_Interface.indexOf(link.attribute());
+    auto& state = m_Attributes[index];
+    {
+        const std::lock_guard stateLock(state.mutex);
+        state.registrations.remove(link);
+    }
+    const std::lock_guard lock(m_Mutex);
+    if (isOpen() && isUnused(state)) {
+        m_Type->attributes[index].unsubscribe(m_Implementation);
+    }
+}
+
+bool Facade::attach(void* implementation, void* listener) {
+    const std::lock_guard lock(m_Mutex);
+    if (implementation) {
+        if (m_Implementation) {
+            return false;
+        }
+        m_Implementation = implementation;
+        m_Type->addListener(implementation, listener);
+        return true;
+    }
+    if (m_Implementation) {
+        m_Type->removeListener(m_Implementation, listener);
+        setAvailable(false);
+        m_Implementation = nullptr;
+    }
+    return true;
+}
+
+void Facade::setAvailable(bool available) {
+    m_Available = available;
+    if (!available) {
+        closeAll();
+    }
+    m_ProxyMaster.setAvailable(available);
+}
+
+comm::Call Facade::take(void* context) {
+    const std::lock_guard lock(m_CallsMutex);
+    const auto entry = m_Calls.find(context);
+    if (entry == m_Calls.end()) {
+        m_Log.error("the implementation answered a call that it doesn't hold: each context is good for one answer");
+        return {};
+    }
+    auto call = std::move(entry->second);
+    m_Calls.erase(entry);
+    return call;
+}
+
+void Facade::publish(std::size_t attribute, const core::Ref<const comm::Value>& value) {
+    auto& state = m_Attributes[attribute];
+    const std::lock_guard lock(state.mutex);
+    state.registrations.deliver(value);
+}
+
+core::Ref<comm::Value> Facade::makeValue(std::size_t attribute) const {
+    return comm::Value::make(m_Interface.attributes[attribute]);
+}
+
+void* Facade::keep(comm::Call call) {
+    const std::lock_guard lock(m_CallsMutex);
+    void* const context = reinterpret_cast<void*>(++m_LastContext);
+    m_Calls.emplace(context, std::move(call));
+    return context;
+}
+
+bool Facade::isUnused(AttributeState& state) const {
+    const std::lock_guard lock(state.mutex);
+    return state.registrations.empty();
+}
+
+void Facade::closeAll() {
+    for (std::size_t index = 0; index < m_Attributes.size(); ++index) {
+        auto& state = m_Attributes[index];
+        if (isUnused(state)) {
+            continue;
+        }
+        if (void* const implementation = m_Implementation) {
+            m_Type->attributes[index].unsubscribe(implementation);
+        }
+        const std::lock_guard lock(state.mutex);
+        state.registrations.endAll();
+    }
+}
+
+}  // namespace qo::iface::adaptor::fcallcpp
