@@ -26,6 +26,11 @@ endif()
 if(QO_SANITIZE)
     add_compile_options(-fsanitize=${QO_SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${QO_SANITIZE})
+    if(QO_SANITIZE MATCHES thread)
+        # ThreadSanitizer doesn't know fences. Asio orders its handlers by mutexes as well.
+        add_compile_definitions(BOOST_ASIO_DISABLE_FENCED_BLOCK)
+        add_compile_options(-Wno-tsan)
+    endif()
 endif()
 
 # qo_room(<target> LINKS <targets...>): a room of the house, as a static library. Its folders add their sources with
