@@ -1,0 +1,81 @@
+#include "BusinessLogic.h"
+#include "Demonstration.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <iostream>
+#include <string>
+
+namespace {
+
+struct Options {
+    std::string port;
+    std::string url;
+    bool isDemonstration = false;
+};
+
+bool readOptions(int count, char** arguments, Options& options) {
+    for (int i = 1; i < count; ++i) {
+        const std::string option = arguments[i];
+        const bool hasValue = i + 1 < count;
+        if (option == "--listen" && hasValue) {
+            options.port = arguments[++i];
+        } else if (option == "--connect" && hasValue) {
+            options.url = arguments[++i];
+        } else if (option == "--demo") {
+            options.isDemonstration = true;
+        } else {
+            return false;
+        }
+    }
+    const bool isPort = !options.port.empty() && options.port.size() <= 5 &&
+                        options.port.find_first_not_of("0123456789") == std::string::npos &&
+                        std::stoul(options.port) <= 65535;
+    return isPort != !options.url.empty();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    Options options;
+    if (!readOptions(count, arguments, options)) {
+        std::cerr << "usage: " << arguments[0] << " --listen PORT | --connect ws://HOST:PORT  [--demo]\n"
+                  << "Serves Lifecycle to applications until it is told to end. Port 0 takes any free one.\n"
+                  << "With --demo it plays its part of the demonstration instead, and ends by itself.\n";
+        return EXIT_FAILURE;
+    }
+
+    sigset_t ends;
+    sigemptyset(&ends);
+    sigaddset(&ends, SIGINT);
+    sigaddset(&ends, SIGTERM);
+    if (!options.isDemonstration) {
+        pthread_sigmask(SIG_BLOCK, &ends, nullptr);  // before there are threads, so that only sigwait gets them
+    }
+
+    sample::BusinessLogic self;
+    auto appear = [&, port = options.port.empty() ? 0 : std::stoul(options.port)]() mutable {
+        if (!options.url.empty()) {
+            self.connectTo(options.url);
+            sample::say("looks for an application at " + options.url);
+            return true;
+        }
+        if (!self.listen(port)) {
+            std::cerr << "[business logic] can't listen on port " << port << ": another program has it" << std::endl;
+            return false;
+        }
+        port = self.port();  // the next time it has to be the same
+        sample::say("waits for applications on port " + std::to_string(port));
+        return true;
+    };
+
+    if (options.isDemonstration) {
+        return sample::demonstrate(self, appear) ? EXIT_SUCCESS : EXIT_FAILURE;
+    }
+    if (!appear()) {
+        return EXIT_FAILURE;
+    }
+    int signal = 0;
+    sigwait(&ends, &signal);
+    return EXIT_SUCCESS;
+}
