@@ -51,10 +51,12 @@ public:
     [[gnu::format(printf, 3, 4)]] void verbose(Limiter* limiter, const char* format, ...) const;
 
     // Structured records.
-    void error(const google::protobuf::MessageLite& message) const;
-    void warn(const google::protobuf::MessageLite& message) const;
-    void debug(const google::protobuf::MessageLite& message) const;
-    void verbose(const google::protobuf::MessageLite& message) const;
+    void error(const google::protobuf::MessageLite& message) const { logIfEnabled(flag::error, level::error, message); }
+    void warn(const google::protobuf::MessageLite& message) const { logIfEnabled(flag::warn, level::warn, message); }
+    void debug(const google::protobuf::MessageLite& message) const { logIfEnabled(flag::debug, level::debug, message); }
+    void verbose(const google::protobuf::MessageLite& message) const {
+        logIfEnabled(flag::verbose, level::verbose, message);
+    }
 
     // These log whatever the flags say. The text is taken as it is, never as a format.
     [[gnu::format(printf, 4, 0)]] void logFormatV(Limiter* limiter, int level, const char* format,
@@ -62,11 +64,19 @@ public:
     void logText(const std::string& text, Limiter* limiter, int level) const;
     void logBinary(int level, const google::protobuf::MessageLite& message) const;
 
-    // Valid as long as the process.
-    const std::string& getName() const;
+    // Stays valid until the process ends.
+    const std::string& getName() const { return m_Implementation->getName(); }
 
 private:
-    // Never freed, so that a static context can still be used when the process exits; null before its construction.
+    void logIfEnabled(std::uint32_t levelBit, int level, const google::protobuf::MessageLite& message) const {
+        if (isEnabled(levelBit)) {
+            logBinary(level, message);
+        }
+    }
+
+    explicit Context(ContextImplementation& implementation);
+
+    // Never freed: a static context can still be used after its destruction. Null before its construction.
     ContextImplementation* m_Implementation;
 };
 

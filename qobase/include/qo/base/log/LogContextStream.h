@@ -45,7 +45,7 @@ private:
     const Context* m_Context;
     int m_Level;
     bool m_Split;
-    std::uint16_t m_Limit;
+    std::uint16_t m_MaxLength;
     std::optional<std::ostringstream> m_Buffer;  // absent while the level is off
 };
 

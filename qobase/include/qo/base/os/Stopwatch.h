@@ -1,0 +1,46 @@
+#pragma once
+
+#include <pthread.h>
+#include <sys/types.h>
+
+#include <cstdint>
+#include <ctime>
+
+namespace qo::base::os {
+
+// Measures durations: the time that passes, or the time that a process or a thread spends on a processor. Counts in
+// ticks of 10 microseconds and adds up over several starts.
+//
+//     Stopwatch watch;  // runs
+//     log.warn("need %.2fs", watch.getSeconds());
+//
+// Used by one thread at a time.
+class Stopwatch {
+public:
+    enum class Start { now, later };
+
+    explicit Stopwatch(Start start = Start::now) : Stopwatch(CLOCK_MONOTONIC, start) {}
+    // A process or thread that can't be found takes no time.
+    static Stopwatch ofProcess(pid_t process, Start start = Start::now);
+    static Stopwatch ofThread(pthread_t thread, Start start = Start::now);
+
+    void start();
+    void stop();
+    void reset();
+    void restart();
+
+    std::uint64_t getTicks() const;
+    std::uint32_t getMilliseconds() const;  // rounded
+    double getSeconds() const;
+
+private:
+    Stopwatch(clockid_t clock, Start start);
+    std::uint64_t now() const;
+
+    clockid_t m_Clock;
+    bool m_IsRunning = false;
+    std::uint64_t m_StartTime = 0;
+    std::uint64_t m_Elapsed = 0;  // in earlier runs
+};
+
+}  // namespace qo::base::os

@@ -1,0 +1,241 @@
+#include "Globals.h"
+
+#include <qo/base/log/ContextImplementation.h>
+#include <qo/base/log/Limiter.h>
+#include <qo/base/log/MessageLogger.h>
+#include <qo/base/log/Settings.h>
+#include <qo/base/strings/Hash.h>
+
+#include <google/protobuf/message_lite.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+namespace qo::base::log {
+
+namespace {
+
+constexpr std::uint32_t registrationState = flag::registered | flag::registering;
+constexpr std::uint32_t announceInterval = 5 * 60 * 1000;
+constexpr std::size_t formatLimit = 1024;
+
+AnchorPtr makeAnchor(const std::string& name, const std::string& id) {
+    return AnchorPtr(new Anchor{name, id, {}});
+}
+
+// Four printable characters, '0' to 'o', of 6 bits each.
+std::string makeId(const std::string& name, std::uint32_t seed) {
+    const std::uint32_t hash = strings::hashString(name, seed);
+    std::string id;
+    for (int shift = 0; shift < 24; shift += 6) {
+        id += static_cast<char>('0' + ((hash >> shift) & 0x3F));
+    }
+    return id;
+}
+
+int toLevel(std::uint32_t levelBit) {
+    switch (levelBit) {
+        case flag::warn:
+            return level::warn;
+        case flag::error:
+            return level::error;
+        case flag::fatal:
+            return level::fatal;
+        case flag::verbose:
+            return level::verbose;
+        default:
+            return level::debug;
+    }
+}
+
+int mostVerboseLevel(std::uint32_t flags) {
+    for (const std::uint32_t bit : {flag::verbose, flag::debug, flag::warn, flag::error, flag::fatal}) {
+        if (flags & bit) {
+            return toLevel(bit);
+        }
+    }
+    return level::verbose;
+}
+
+// Milliseconds of the steady clock, never 0 but once in 49 days.
+std::uint32_t announceClock() {
+    using namespace std::chrono;
+    return static_cast<std::uint32_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count() + 1);
+}
+
+// One call a line, so that the lines of several threads don't mix.
+void writeLine(const std::string& line) {
+    std::fwrite(line.data(), 1, line.size(), stdout);
+}
+
+}  // namespace
+
+ContextImplementation::ContextImplementation(const std::string& name, std::uint32_t mask)
+    : m_Flags(mask & flag::enableMask),
+      m_Mask(mask & flag::enableMask),
+      m_Name(name),
+      m_Anchor(makeAnchor(name, name.substr(0, 4))) {}
+
+void ContextImplementation::release() {
+    if (m_Handles.fetch_sub(1, std::memory_order_relaxed) != 1) {
+        return;
+    }
+    Globals& globals = Globals::get();
+    GlobalLock lock(globals.mutex);
+    if (!isUsed() && globals.registry && (m_Flags & flag::registered)) {
+        globals.registry->removeInstance(this);
+        forgetRegistration();
+    }
+}
+
+std::uint32_t ContextImplementation::ensureRegistered() {
+    Globals& globals = Globals::get();
+    if (globals.hasRegistry.load(std::memory_order_relaxed) && (m_Flags & registrationState) == 0 &&
+        registerAtRegistry() && globals.earlyRegistration) {
+        announce();
+    }
+    return m_Flags;
+}
+
+bool ContextImplementation::registerAtRegistry() {
+    Globals& globals = Globals::get();
+    GlobalLock lock(globals.mutex);
+    const auto registry = globals.registry;
+    if (!registry || (m_Flags & registrationState)) {
+        return false;
+    }
+    m_Flags |= flag::registering;  // what the registry logs meanwhile mustn't come here again
+    registry->addInstance(this);
+    std::string id;
+    if (!registry->findContextId(m_Name, id)) {
+        id = makeId(m_Name, registry->hashSeed());
+        registry->addContext(m_Name, id);
+    }
+    m_Anchor = makeAnchor(m_Name, id);
+    applyPatterns();
+    m_Flags = (m_Flags & ~flag::registering) | flag::registered;
+    return true;
+}
+
+void ContextImplementation::forgetRegistration() {
+    GlobalLock lock(Globals::get().mutex);
+    m_Flags = m_Mask;
+    m_ByPattern.clear();
+}
+
+void ContextImplementation::applyPatterns() {
+    Globals& globals = Globals::get();
+    GlobalLock lock(globals.mutex);
+    std::uint32_t flags = m_Flags;
+    if (globals.registry && globals.registry->matchPattern(m_Name, m_ByPattern, flags)) {
+        m_Flags = (flags & ~registrationState) | (m_Flags & registrationState);
+    }
+}
+
+AnchorPtr ContextImplementation::getAnchor() const {
+    GlobalLock lock(Globals::get().mutex);
+    return m_Anchor;
+}
+
+void ContextImplementation::announce() {
+    const std::uint32_t flags = ensureRegistered();
+    const auto registry = getContextLogging();
+    if (!registry) {
+        return;
+    }
+    const AnchorPtr anchor = getAnchor();
+    if ((flags & flag::dlt) && !(flags & flag::muted)) {
+        registry->registerContext(anchor, mostVerboseLevel(flags), true);
+    }
+    const std::uint32_t last = registry->getAnnounceTime(anchor->id);
+    const std::uint32_t now = announceClock();
+    // One thread announces; the others needn't wait for it with their records.
+    if ((last != 0 && now - last <= announceInterval) || m_IsAnnouncing.exchange(true)) {
+        return;
+    }
+    std::string pattern;
+    {
+        GlobalLock lock(Globals::get().mutex);
+        pattern = m_ByPattern;
+    }
+    if (registry->announceContext(anchor, static_cast<std::uint16_t>(flags),
+                                  pattern.empty() ? nullptr : pattern.c_str())) {
+        registry->setAnnounceTime(anchor->id, now);
+    }
+    m_IsAnnouncing = false;
+}
+
+bool ContextImplementation::echoes() const {
+    return (m_Flags & flag::console & getOutputFlags()) && !(m_Flags & flag::muted);
+}
+
+void ContextImplementation::logFormat(std::uint32_t levelBit, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    logFormatV(levelBit, format, arguments);
+    va_end(arguments);
+}
+
+void ContextImplementation::logFormatV(std::uint32_t levelBit, const char* format, va_list arguments) {
+    if (!isEnabled(levelBit)) {
+        return;
+    }
+    if (const auto registry = ensureContextLogging()) {
+        registry->logFormatV(this, nullptr, toLevel(levelBit), format, arguments);
+    }
+}
+
+void ContextImplementation::logBinary(std::uint32_t levelBit, const google::protobuf::MessageLite& message) {
+    if (!isEnabled(levelBit)) {
+        return;
+    }
+    if (const auto registry = ensureContextLogging()) {
+        registry->logBinary(this, toLevel(levelBit), message);
+    }
+}
+
+void ContextImplementation::emitFormat(Limiter* limiter, int level, const char* format, va_list arguments) {
+    char buffer[formatLimit];
+    const int length = std::vsnprintf(buffer, sizeof(buffer), format, arguments);
+    if (length <= 0) {
+        return;
+    }
+    std::string text(buffer);
+    if (static_cast<std::size_t>(length) >= formatLimit) {
+        text += "...size error:" + std::to_string(length);
+    }
+    emitText(text, limiter, level);
+}
+
+void ContextImplementation::emitText(const std::string& text, Limiter* limiter, int level) {
+    std::string summary;
+    if (limiter && limiter->suppress(text.c_str(), summary)) {
+        return;
+    }
+    const auto logger = getCurrentLogger(true);  // first: an announcement doesn't make the start-up logger
+    announce();
+    if (logger) {
+        logger->logText({getAnchor(), level, getTimestamp(), makeTender()}, text, summary);
+    }
+    if (echoes()) {
+        const Identity identity = getIdentity();
+        writeLine(identity.ecuId + "::" + identity.applicationId + "::" + m_Name + "::" + levelName(level) + " \"" +
+                  text + '"' + (limiter ? ' ' + summary : summary) + '\n');
+    }
+}
+
+void ContextImplementation::emitBinary(int level, const google::protobuf::MessageLite& message) {
+    const auto logger = getCurrentLogger(true);
+    announce();
+    if (logger) {
+        logger->logProtobuf({getAnchor(), level, getTimestamp(), makeTender()}, message);
+    }
+    if (echoes()) {
+        const Identity identity = getIdentity();
+        writeLine(identity.ecuId + ':' + identity.applicationId + ':' + m_Name + ' ' + message.GetTypeName() +
+                  " size=" + std::to_string(message.ByteSizeLong()) + '\n');
+    }
+}
+
+}  // namespace qo::base::log

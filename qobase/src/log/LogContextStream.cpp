@@ -1,0 +1,40 @@
+#include <qo/base/log/Context.h>
+#include <qo/base/log/LogContextStream.h>
+#include <qo/base/log/Settings.h>
+
+#include <algorithm>
+
+namespace qo::base::log {
+
+LogContextStream::LogContextStream(std::uint32_t levelBit, int level, const Context* context, bool split,
+                                   std::uint16_t maxLength)
+    : m_Context(context),
+      m_Level(level),
+      m_Split(split),
+      m_MaxLength(maxLength) {
+    if (m_Context->isEnabled(levelBit)) {
+        m_Buffer.emplace();
+    }
+}
+
+LogContextStream::~LogContextStream() {
+    if (!m_Buffer) {
+        return;
+    }
+    std::string text = m_Buffer->str();
+    const std::size_t limit = std::min(m_MaxLength, getLogContainerMaxSize());
+    if (m_Split && limit != 0) {
+        for (std::size_t start = 0; start < text.size(); start += limit) {
+            m_Context->logText(text.substr(start, limit), nullptr, m_Level);
+        }
+        return;
+    }
+    if (text.size() > limit) {
+        text.replace(limit, std::string::npos, "...size error:" + std::to_string(text.size()));
+    }
+    if (!text.empty()) {
+        m_Context->logText(text, nullptr, m_Level);
+    }
+}
+
+}  // namespace qo::base::log
