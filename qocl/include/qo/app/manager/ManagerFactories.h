@@ -1,0 +1,45 @@
+#pragma once
+
+#include <qo/app/manager/Common.h>
+#include <qo/core/Agent.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace qo::app::manager {
+
+/// How to make a component that a deploy script names.
+struct ManagerFactory {
+    std::string name;  // as the script has it: "JsonWsCommunication"
+
+    /// A null pointer leaves the component out. Also called with an empty agent, to list what a component offers.
+    std::function<std::shared_ptr<Common>(core::Agent agent)> create;
+
+    bool runsWithoutAgent = false;
+};
+
+/// All components that this process can deploy, in the order of their registration. Fill it before the first deployment
+/// starts; from then on it is only read.
+///
+///     ManagerFactories::add({"Clock", [](core::Agent agent) { return std::make_shared<Clock>(std::move(agent)); }});
+class ManagerFactories {
+public:
+    static void add(ManagerFactory factory);
+    static const std::vector<ManagerFactory>& all();
+
+    /// The first one of that name, or null.
+    static const ManagerFactory* find(const std::string& name);
+};
+
+/// Registers a component while the program is loaded. In a static library the linker drops an object file that nobody
+/// refers to, and this with it: call ManagerFactories::add() there.
+///
+///     const ManagerFactoryRegistration registration({"Clock", ...});
+struct ManagerFactoryRegistration {
+    explicit ManagerFactoryRegistration(ManagerFactory factory) { ManagerFactories::add(std::move(factory)); }
+};
+
+}  // namespace qo::app::manager

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <qo/app/manager/Common.h>
+#include <qo/app/manager/Conjunctions.h>
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace qo::app::deploy {
+
+/// A rule of the deploy script: conjunctions or desires that match the pattern get the role's name and taste.
+struct Role {
+    std::string interfacePattern;
+    std::string name;
+    std::string taste;  // with the "#" that separates it from a name, or empty
+};
+
+/// One instance that the deploy script names, and what became of it.
+struct DeployInfo {
+    std::string name;   // of the manager type
+    std::string alias;  // by which the configuration knows the instance
+    std::string serviceAgent;
+    std::vector<Role> exportRoles;
+    std::vector<Role> importRoles;
+    std::chrono::milliseconds startupDelay{0};
+    bool optional = false;
+    bool enabled = true;
+    std::map<std::string, std::string> parameters;
+    std::string origin;  // "deploy.json:12"
+
+    std::shared_ptr<manager::Common> instance;  // null when it wasn't created
+
+    manager::Conjunctions published;
+    manager::Desires desires;
+    manager::Conjunctions wired;
+    std::vector<std::string> providers;  // of what was wired, in the same order
+    std::vector<manager::Desire> missing;
+    std::uint32_t ambiguityCount = 0;
+    bool assigned = false;
+    std::chrono::duration<double, std::milli> wiringTime{0};
+
+    // Written by the instance's agent and guarded by the deployment's mutex.
+    bool booted = false;
+    bool finished = false;
+};
+
+/// The name, with alias and roles where there are any: "instance:Clock [ alias:wall import:[(Time::.*)] ]".
+std::string longText(const DeployInfo& info);
+
+}  // namespace qo::app::deploy

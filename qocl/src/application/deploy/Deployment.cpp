@@ -1,0 +1,356 @@
+#include "Deployment.h"
+
+#include "DeployLog.h"
+#include "InformationDump.h"
+#include "Patience.h"
+#include "SystemInformationServer.h"
+#include "Wiring.h"
+
+#include <qo/app/manager/ManagerFactories.h>
+#include <qo/base/config/Configuration.h>
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace qo::app::deploy {
+
+using base::config::Configuration;
+using manager::ManagerFactories;
+using manager::ManagerFactory;
+
+namespace {
+
+const char* const workerName = "SystemInformationWorker";
+
+std::string listNames(const std::vector<DeployInfo*>& infos) {
+    std::string names;
+    for (const DeployInfo* info : infos) {
+        names += " {" + info->name + "}";
+    }
+    return names;
+}
+
+}  // namespace
+
+bool Deployment::start(const std::string& scriptName, const std::string& script) {
+    std::optional<Script> read = readScript(scriptName, script, m_Log);
+    if (!read) {
+        dumpInformation(false);
+        return false;
+    }
+    m_Script = std::move(*read);
+    prepareAgents();
+    if (createInstances()) {
+        launch();
+    } else {
+        m_Log.error("create instances failed");
+    }
+    logDeploy(scriptName);
+    return m_Started;
+}
+
+void Deployment::prepareAgents() {
+    for (const Script::Agent& agent : m_Script.agents) {
+        if (agent.watchdogTimeout || agent.logThreshold) {
+            m_Agents.getOrCreate(agent.name);
+        }
+        if (agent.watchdogTimeout) {
+            m_Agents.setWatchdogTimeout(agent.name, *agent.watchdogTimeout);
+        }
+        if (agent.logThreshold) {
+            m_Agents.setLogThreshold(agent.name, *agent.logThreshold);
+        }
+    }
+}
+
+bool Deployment::createInstances() {
+    bool allCreated = true;
+    for (DeployInfo& info : m_Script.instances) {
+        allCreated &= create(info);
+    }
+    logInstanceCounts();
+    return allCreated;
+}
+
+// False for a component that must exist and can't.
+bool Deployment::create(DeployInfo& info) {
+    const ManagerFactory* factory = ManagerFactories::find(info.name);
+    if (!factory && info.optional) {
+        m_Log.debug("create %s not existing but optional", info.name.c_str());
+        return true;
+    }
+    if (!factory) {
+        m_Log.error("create %s not existing", info.name.c_str());
+        return false;
+    }
+    if (!Configuration::getSection("manager").getBool("enable_" + info.alias, info.enabled)) {
+        m_Log.debug("create %s disabled", info.name.c_str());
+        return true;
+    }
+    core::Agent agent;
+    if (!factory->runsWithoutAgent) {
+        agent = m_Agents.getOrCreate(info.serviceAgent, m_Script.serviceAgentTimeout);
+    }
+    info.instance = factory->create(std::move(agent));
+    m_Log.verbose("create %s", info.name.c_str());
+    return true;
+}
+
+void Deployment::logInstanceCounts() {
+    std::map<std::string, int> counts;
+    for (const ManagerFactory& factory : ManagerFactories::all()) {
+        counts[factory.name] = 0;
+    }
+    const std::vector<DeployInfo*> infos = createdInfos();
+    for (const DeployInfo* info : infos) {
+        ++counts[info->name];
+    }
+    m_Log.debug("available manager implementations:%d instances:%d", static_cast<int>(ManagerFactories::all().size()),
+                static_cast<int>(infos.size()));
+    for (const auto& [name, count] : counts) {
+        if (count != 1) {
+            m_Log.debug("instance:%s count:%d", name.c_str(), count);
+        }
+    }
+}
+
+// Agents run, but hold their jobs back until all components are wired.
+void Deployment::launch() {
+    if (m_Script.watchdogCycle.count() != 0) {
+        m_Agents.startWatchdog(m_Script.watchdogCycle, m_Script.statisticsCycle);
+    }
+    if (!m_Agents.start()) {
+        m_Log.error("not all agents could be started");
+    }
+    if (!Wiring(m_Deployer, m_Agents, m_Script.workerAgentTimeout, m_Log).wire(m_Script.instances)) {
+        return;
+    }
+    for (const DeployInfo& info : m_Script.instances) {
+        if (auto* server = dynamic_cast<SystemInformationServer*>(info.instance.get())) {
+            server->setDeployer(m_Deployer);
+        }
+    }
+    postStartupDelays();
+    boot();
+    m_Started = true;
+    m_Agents.openStartGate();
+}
+
+// Components on one agent boot after the shortest delay that one of them asks for; 0 asks for nothing.
+void Deployment::postStartupDelays() {
+    const base::config::Section section = Configuration::getSection("main");
+    std::map<std::string, std::chrono::milliseconds> delays;
+    std::vector<const DeployInfo*> firsts;
+    for (const DeployInfo* info : createdInfos()) {
+        const std::chrono::milliseconds delay(
+            section.getUInt("startup_delay_" + info->alias, static_cast<std::uint32_t>(info->startupDelay.count())));
+        if (!info->instance->getAgent() || delay.count() == 0) {
+            continue;
+        }
+        const auto [entry, isFirst] = delays.emplace(info->serviceAgent, delay);
+        if (isFirst) {
+            firsts.push_back(info);
+        } else if (entry->second != delay) {
+            const auto shorter = std::min(entry->second, delay);
+            m_Log.warn("Startup delay ambiguous '%s' reduce %u to %u for agent '%s'", longText(*info).c_str(),
+                       static_cast<unsigned>(entry->second.count()), static_cast<unsigned>(shorter.count()),
+                       entry->first.c_str());
+            entry->second = shorter;
+        }
+    }
+    for (const DeployInfo* info : firsts) {
+        postStartupDelay(info->instance->getAgent(), info->serviceAgent, delays[info->serviceAgent]);
+    }
+}
+
+void Deployment::postStartupDelay(const core::Agent& agent, const std::string& name, std::chrono::milliseconds delay) {
+    agent.post([this, name, delay] {
+        const int milliseconds = static_cast<int>(delay.count());
+        m_Log.verbose("%s StartupDelay %d", name.c_str(), milliseconds);
+        {
+            std::unique_lock<std::mutex> lock(m_Mutex);
+            m_Changed.wait_for(lock, delay, [this] { return m_Stopping; });
+        }
+        m_Log.debug("%s StartupDelay %d over", name.c_str(), milliseconds);
+    });
+}
+
+void Deployment::boot() {
+    for (DeployInfo* info : createdInfos()) {
+        const bool posted = info->instance->getAgent().post([this, info] {
+            info->instance->boot();
+            set(info->booted);
+        });
+        if (!posted) {
+            set(info->booted);  // without an agent
+        }
+    }
+}
+
+void Deployment::logDeploy(const std::string& scriptName) {
+    NDeployLog::DeployLog log = makeDeployLog(scriptName, m_Script.instances, m_Started);
+    if (!m_Started) {
+        m_Log.debug(log);
+        return;
+    }
+    // Large, and of no hurry: it leaves the first second to the components.
+    const core::Agent worker = m_Agents.getOrCreate(workerName);
+    postStartupDelay(worker, workerName, std::chrono::seconds(1));
+    worker.post([this, log = std::move(log)] { m_Log.debug(log); });
+}
+
+double Deployment::savePersistency(bool wait) {
+    if (!m_Started) {
+        return 0;  // nothing has booted, and nothing will run
+    }
+    m_Log.debug("start schedule savePersistency");
+    for (const DeployInfo* info : createdInfos()) {
+        auto* const component = dynamic_cast<manager::ISavePersistency*>(info->instance.get());
+        if (component && info->instance->getAgent()) {
+            m_Log.verbose("Schedule \"savePersistency\" for %s", info->name.c_str());
+            info->instance->getAgent().post([component, ticket = PendingSaves::Ticket(m_Saves, info->name)]() mutable {
+                ticket.begin();
+                component->savePersistency();
+            });
+        }
+    }
+    return wait ? m_Saves.wait(m_Log) : 0;
+}
+
+void Deployment::stop() {
+    endStartupDelays();
+    m_Saves.wait(m_Log);
+    if (m_Started) {
+        finish();
+        drain();
+    } else {
+        m_Log.warn("fast stop, no calling of power down, finish or drain because of unsuccessful startup");
+    }
+    m_Agents.stop();
+    m_Agents.stopWatchdog();
+    if (m_Started && m_Script.statisticsCycle.count() != 0) {
+        m_Agents.printStatistics();
+    }
+    release();
+}
+
+void Deployment::endStartupDelays() {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    m_Stopping = true;
+    m_Changed.notify_all();
+}
+
+// Calls finish() of each component as soon as it has booted.
+void Deployment::finish() {
+    m_Log.debug("start finish");
+    Patience patience(m_Script.finishTimeout);
+    std::vector<DeployInfo*> waiting = createdInfos();
+    const auto isWaiting = [](const DeployInfo* info) { return !info->booted; };
+    while (!waiting.empty()) {
+        std::vector<DeployInfo*> booted;
+        {
+            std::unique_lock<std::mutex> lock(m_Mutex);
+            const bool someBooted = patience.wait(
+                lock, m_Changed, [&] { return !std::all_of(waiting.begin(), waiting.end(), isWaiting); },
+                [&](double seconds) {
+                    m_Log.warn("finish() waiting time=%.1f: [%s]", seconds, listNames(waiting).c_str());
+                });
+            if (!someBooted) {
+                m_Log.error("abort finish() after timeout: [%s]", listNames(waiting).c_str());
+                break;
+            }
+            const auto firstBooted = std::stable_partition(waiting.begin(), waiting.end(), isWaiting);
+            booted.assign(firstBooted, waiting.end());
+            waiting.erase(firstBooted, waiting.end());
+        }
+        for (DeployInfo* info : booted) {
+            const bool posted = info->instance->getAgent().post([this, info] {
+                info->instance->finish();
+                set(info->finished);
+            });
+            if (!posted) {
+                set(info->finished);  // without an agent
+            }
+        }
+    }
+    m_Log.debug("finish ready after %.2lfs", patience.seconds());
+}
+
+void Deployment::drain() {
+    m_Log.debug("check drain");
+    Patience patience(m_Script.drainTimeout);
+    std::vector<DeployInfo*> infos = createdInfos();
+    if (!waitForFinish(patience, infos)) {
+        return;
+    }
+    m_Log.debug("start drain");
+    const auto isDrained = [](const DeployInfo* info) { return info->instance->isDrained(); };
+    for (;;) {
+        infos.erase(std::remove_if(infos.begin(), infos.end(), isDrained), infos.end());
+        if (infos.empty()) {
+            break;
+        }
+        const auto report = [&](double seconds) {
+            m_Log.warn("drain() waiting time=%.1f: [%s]", seconds, listNames(infos).c_str());
+        };
+        if (!patience.pause(report)) {
+            m_Log.error("abort drain() after timeout: [%s]", listNames(infos).c_str());
+            return;
+        }
+    }
+    m_Log.debug("drain ready after %.2lfs", patience.seconds());
+}
+
+// Leaves out the components that never booted.
+bool Deployment::waitForFinish(Patience& patience, std::vector<DeployInfo*>& infos) {
+    std::unique_lock<std::mutex> lock(m_Mutex);
+    infos.erase(std::remove_if(infos.begin(), infos.end(), [](const DeployInfo* info) { return !info->booted; }),
+                infos.end());
+    std::vector<DeployInfo*> unfinished = infos;
+    const auto allFinished = [&unfinished] {
+        unfinished.erase(
+            std::remove_if(unfinished.begin(), unfinished.end(), [](const DeployInfo* info) { return info->finished; }),
+            unfinished.end());
+        return unfinished.empty();
+    };
+    const auto report = [&](double seconds) {
+        m_Log.warn("drain() waiting time=%.1f for finish: [%s]", seconds, listNames(unfinished).c_str());
+    };
+    if (patience.wait(lock, m_Changed, allFinished, report)) {
+        return true;
+    }
+    m_Log.error("abort drain() after timeout: [%s]", listNames(unfinished).c_str());
+    return false;
+}
+
+void Deployment::release() {
+    auto& infos = m_Script.instances;
+    for (auto info = infos.rbegin(); info != infos.rend(); ++info) {
+        info->published = {};
+        info->desires = {};
+        info->wired = {};
+    }
+    for (auto info = infos.rbegin(); info != infos.rend(); ++info) {
+        info->instance.reset();
+    }
+    infos.clear();
+}
+
+std::vector<DeployInfo*> Deployment::createdInfos() {
+    std::vector<DeployInfo*> created;
+    for (DeployInfo& info : m_Script.instances) {
+        if (info.instance) {
+            created.push_back(&info);
+        }
+    }
+    return created;
+}
+
+void Deployment::set(bool& flag) {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    flag = true;
+    m_Changed.notify_all();
+}
+
+}  // namespace qo::app::deploy

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "DeployInfo.h"
+
+#include <qo/base/log/Context.h>
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace qo::app::deploy {
+
+/// What a deploy script says.
+struct Script {
+    using Milliseconds = std::chrono::milliseconds;
+
+    struct Agent {
+        std::string name;
+        std::optional<Milliseconds> watchdogTimeout;
+        std::optional<Milliseconds> logThreshold;
+    };
+
+    Milliseconds serviceAgentTimeout{0};  // the watchdog's, for agents that components run on
+    Milliseconds workerAgentTimeout{0};   // the same for agents that components ask for
+    Milliseconds watchdogCycle{0};        // 0 for no watchdog
+    Milliseconds statisticsCycle{0};      // 0 for no statistics
+    Milliseconds finishTimeout{300000};
+    Milliseconds drainTimeout{300000};
+    std::vector<Agent> agents;
+    std::vector<DeployInfo> instances;
+};
+
+/// Reads a script from outside; the name is for messages. What is wrong is logged with its line. Nothing when no
+/// deployment can be made of it.
+std::optional<Script> readScript(const std::string& name, const std::string& text, const base::log::Context& log);
+
+}  // namespace qo::app::deploy

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <qo/app/manager/Common.h>
+#include <qo/comm/Call.h>
+#include <qo/comm/DynamicProxy.h>
+#include <qo/comm/IProvider.h>
+#include <qo/core/Agent.h>
+
+#include <memory>
+
+namespace qo::app::deploy {
+
+class Deploy;
+
+/// Serves manager::SystemInformationInterface. Saving is waited for on a worker agent, so that the server stays free.
+class SystemInformationServer final : public manager::Common,
+                                      public comm::IProvider,
+                                      public std::enable_shared_from_this<SystemInformationServer> {
+public:
+    explicit SystemInformationServer(core::Agent agent);
+
+    /// Before the component boots. The deployer outlives its components.
+    void setDeployer(Deploy& deployer) { m_Deployer = &deployer; }
+
+    void publish(manager::Conjunctions& published) override;
+    void desires(manager::Desires& desires) override;
+    bool assign(const manager::Conjunctions& wired) override;
+
+    void call(comm::Call call) override;
+    void signIn(comm::Registration registration) override;
+    void signOut(const comm::SubscriptionLink& link) override;
+
+private:
+    comm::ProxyMaster m_ProxyMaster;
+    Deploy* m_Deployer = nullptr;
+    core::Agent m_Worker;
+};
+
+}  // namespace qo::app::deploy

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "DeployInfo.h"
+
+#include <qo/base/log/Context.h>
+#include <qo/core/Agents.h>
+
+#include <chrono>
+#include <memory>
+#include <vector>
+
+namespace qo::app::deploy {
+
+class Deploy;
+
+/// Gives each component what it desires: agents, texts of its script entry, the deployer, and what other components
+/// publish. Whatever is missing or ambiguous is logged and noted in the component's record.
+class Wiring {
+public:
+    Wiring(Deploy& deployer, core::Agents& agents, std::chrono::milliseconds workerAgentTimeout,
+           const base::log::Context& log)
+        : m_Deployer(deployer),
+          m_Agents(agents),
+          m_WorkerAgentTimeout(workerAgentTimeout),
+          m_Log(log) {}
+
+    /// False when a component can't work with what it got; the others are wired all the same.
+    bool wire(std::vector<DeployInfo>& infos) const;
+
+private:
+    bool wire(DeployInfo& info, std::vector<DeployInfo>& candidates) const;
+    void fulfil(manager::Desire& desire, DeployInfo& info, std::vector<DeployInfo>& candidates) const;
+    void fulfilString(const manager::Desire& desire, DeployInfo& info) const;
+    void fulfilFromOthers(manager::Desire& desire, DeployInfo& info, std::vector<DeployInfo>& candidates) const;
+    void reportMissing(const manager::Desire& desire, const std::string& name, DeployInfo& info) const;
+    std::string resolveRole(const std::string& name, const std::string& taste, const std::vector<Role>& roles) const;
+
+    Deploy& m_Deployer;
+    core::Agents& m_Agents;
+    const std::chrono::milliseconds m_WorkerAgentTimeout;
+    const base::log::Context& m_Log;
+};
+
+}  // namespace qo::app::deploy

@@ -1,0 +1,31 @@
+#include <qo/app/manager/ManagerFactories.h>
+
+#include <algorithm>
+
+namespace qo::app::manager {
+
+namespace {
+
+// Made by the first static initialiser that registers something, and never destroyed: a deployment may outlive main().
+std::vector<ManagerFactory>& factories() {
+    static auto& list = *new std::vector<ManagerFactory>;
+    return list;
+}
+
+}  // namespace
+
+void ManagerFactories::add(ManagerFactory factory) {
+    factories().push_back(std::move(factory));
+}
+
+const std::vector<ManagerFactory>& ManagerFactories::all() {
+    return factories();
+}
+
+const ManagerFactory* ManagerFactories::find(const std::string& name) {
+    const auto found =
+        std::find_if(all().begin(), all().end(), [&](const ManagerFactory& factory) { return factory.name == name; });
+    return found == all().end() ? nullptr : &*found;
+}
+
+}  // namespace qo::app::manager
