@@ -85,7 +85,7 @@ void ContextImplementation::release() {
     GlobalLock lock(globals.mutex);
     if (!isUsed() && globals.registry && (m_Flags & flag::registered)) {
         globals.registry->removeInstance(this);
-        forgetRegistration();
+        resetFlags();
     }
 }
 
@@ -112,7 +112,9 @@ bool ContextImplementation::registerAtRegistry() {
         id = makeId(m_Name, registry->hashSeed());
         registry->addContext(m_Name, id);
     }
-    m_Anchor = makeAnchor(m_Name, id);
+    if (m_Anchor->id != id) {
+        m_Anchor = makeAnchor(m_Name, id);
+    }
     applyPatterns();
     m_Flags = (m_Flags & ~flag::registering) | flag::registered;
     return true;
@@ -120,6 +122,11 @@ bool ContextImplementation::registerAtRegistry() {
 
 void ContextImplementation::forgetRegistration() {
     GlobalLock lock(Globals::get().mutex);
+    resetFlags();
+    m_Anchor = makeAnchor(m_Name, m_Name.substr(0, 4));  // a new one: the next message logger mustn't know it
+}
+
+void ContextImplementation::resetFlags() {
     m_Flags = m_Mask;
     m_ByPattern.clear();
 }

@@ -13,40 +13,39 @@
 
 namespace qo::base::log {
 
-bool StartupLogger::Announcement::sendTo(IMessageLogger& logger) const {
-    return logger.announceContext(head, mask, pattern);
-}
-
-bool StartupLogger::Text::sendTo(IMessageLogger& logger) const {
+void StartupLogger::Text::sendTo(IMessageLogger& logger) const {
     logger.logText(head, text, summary);
-    return true;
 }
 
-bool StartupLogger::Binary::sendTo(IMessageLogger& logger) const {
+void StartupLogger::Binary::sendTo(IMessageLogger& logger) const {
     logger.logBinary(head, typeId, data);
-    return true;
+}
+
+void StartupLogger::Waiting::sendTo(IMessageLogger& logger) const {
+    for (const auto& [anchor, registration] : registrations) {
+        logger.registerContext(anchor, registration.level, registration.enabled);
+    }
+    for (const auto& [anchor, announcement] : announcements) {
+        logger.announceContext(announcement.head, announcement.mask, announcement.pattern);
+    }
+    for (const Record& record : records) {
+        std::visit([&logger](const auto& kind) { kind.sendTo(logger); }, record);
+    }
 }
 
 void StartupLogger::replay(const std::shared_ptr<IMessageLogger>& logger) {
     sendSummary(*logger);
     while (true) {
-        std::map<AnchorPtr, Registration> registrations;
-        std::deque<Record> records;
+        Waiting waiting;
         {
             std::lock_guard lock(m_Mutex);
-            if (m_Registrations.empty() && m_Records.empty()) {
+            if (m_Waiting.isEmpty()) {
                 m_Target = logger;
                 return;
             }
-            registrations.swap(m_Registrations);
-            records.swap(m_Records);
+            std::swap(waiting, m_Waiting);
         }
-        for (const auto& [anchor, registration] : registrations) {
-            logger->registerContext(anchor, registration.level, registration.enabled);
-        }
-        for (const Record& record : records) {
-            send(*logger, record);
-        }
+        waiting.sendTo(*logger);
     }
 }
 
@@ -54,7 +53,8 @@ void StartupLogger::sendSummary(IMessageLogger& logger) {
     std::string text;
     {
         std::lock_guard lock(m_Mutex);
-        text = "Queue saved:" + std::to_string(m_Records.size()) + " lost:" + std::to_string(m_Lost) + " (startup)";
+        text = "Queue saved:" + std::to_string(m_Waiting.records.size()) + " lost:" + std::to_string(m_Lost) +
+               " (startup)";
     }
     ContextImplementation& context =
         Globals::get().findContext(prepareContextName(typeid(StartupLogger).name()), flag::standardMask);
@@ -66,22 +66,16 @@ void StartupLogger::sendSummary(IMessageLogger& logger) {
     logger.logText({anchor, level::debug, getTimestamp(), makeTender()}, text, {});
 }
 
-bool StartupLogger::send(IMessageLogger& logger, const Record& record) {
-    return std::visit([&logger](const auto& kind) { return kind.sendTo(logger); }, record);
-}
-
-bool StartupLogger::keep(Record record) {
+void StartupLogger::keep(const Record& record) {
     std::unique_lock lock(m_Mutex);
     if (const auto target = m_Target) {
         lock.unlock();
-        return send(*target, record);
-    }
-    if (m_Records.size() >= m_Capacity) {
+        std::visit([&target](const auto& kind) { kind.sendTo(*target); }, record);
+    } else if (m_Waiting.records.size() < m_Capacity) {
+        m_Waiting.records.push_back(record);
+    } else {
         ++m_Lost;
-        return false;
     }
-    m_Records.push_back(std::move(record));
-    return true;
 }
 
 void StartupLogger::registerContext(const AnchorPtr& anchor, int level, bool enabled) {
@@ -91,11 +85,17 @@ void StartupLogger::registerContext(const AnchorPtr& anchor, int level, bool ena
         target->registerContext(anchor, level, enabled);
         return;
     }
-    m_Registrations[anchor] = {level, enabled};
+    m_Waiting.registrations[anchor] = {level, enabled};
 }
 
 bool StartupLogger::announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) {
-    return keep(Announcement{head, mask, std::string(pattern)});
+    std::unique_lock lock(m_Mutex);
+    if (const auto target = m_Target) {
+        lock.unlock();
+        return target->announceContext(head, mask, pattern);
+    }
+    m_Waiting.announcements.insert_or_assign(head.anchor, Announcement{head, mask, std::string(pattern)});
+    return true;
 }
 
 void StartupLogger::logText(const RecordHead& head, std::string_view text, std::string_view summary) {

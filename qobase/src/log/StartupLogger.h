@@ -29,41 +29,48 @@ public:
     void logBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) override;
 
 private:
+    struct Registration {
+        int level;
+        bool enabled;
+    };
     struct Announcement {
         RecordHead head;
         std::uint16_t mask;
         std::string pattern;
-        bool sendTo(IMessageLogger& logger) const;
     };
     struct Text {
         RecordHead head;
         std::string text;
         std::string summary;
-        bool sendTo(IMessageLogger& logger) const;
+        void sendTo(IMessageLogger& logger) const;
     };
     struct Binary {
         RecordHead head;
         std::uint32_t typeId;
         std::string data;
-        bool sendTo(IMessageLogger& logger) const;
+        void sendTo(IMessageLogger& logger) const;
     };
-    using Record = std::variant<Announcement, Text, Binary>;
-    struct Registration {
-        int level;
-        bool enabled;
+    using Record = std::variant<Text, Binary>;
+
+    // What waits for the real logger.
+    struct Waiting {
+        // The last of each context. They go first and take no room from the records.
+        std::map<AnchorPtr, Registration> registrations;
+        std::map<AnchorPtr, Announcement> announcements;
+        std::deque<Record> records;
+
+        bool isEmpty() const { return registrations.empty() && announcements.empty() && records.empty(); }
+        void sendTo(IMessageLogger& logger) const;
     };
 
-    static bool send(IMessageLogger& logger, const Record& record);
     void sendSummary(IMessageLogger& logger);
-    // False when there is no room.
-    bool keep(Record record);
+    void keep(const Record& record);
 
     const std::size_t m_Capacity;
 
     // Guards all below; never held while another logger works.
     std::mutex m_Mutex;
-    std::map<AnchorPtr, Registration> m_Registrations;  // they take no room from the records
-    std::deque<Record> m_Records;
+    Waiting m_Waiting;
     std::uint32_t m_Lost = 0;
     std::shared_ptr<IMessageLogger> m_Target;  // set once nothing is left to replay
 };

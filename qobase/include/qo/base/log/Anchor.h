@@ -8,7 +8,7 @@
 namespace qo::base::log {
 
 // What a log context is called in the log. Shared by the context, its registry and the message logger; a context gets a
-// new one each time it registers.
+// new one with each new registry.
 struct Anchor {
     const std::string name;
     const std::string id;  // the four characters that stand for the name in a DLT record

@@ -51,6 +51,7 @@ public:
 
 private:
     bool registerAtRegistry();
+    void resetFlags();
     // Tells the message logger, and now and then the log's readers, about this context.
     void announce();
     bool echoes() const;
