@@ -1,0 +1,327 @@
+#include <qo/comm/Call.h>
+#include <qo/comm/DynamicProxy.h>
+#include <qo/comm/Subscription.h>
+#include <qo/core/Agents.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace {
+
+using namespace qo;
+
+struct EchoArg {
+    std::string text;
+};
+struct EchoRes {
+    std::string text;
+};
+enum class EchoErr : std::int32_t { None = 0, TooLong = 7 };
+struct NewsStatus {
+    std::vector<std::string> lines;
+};
+
+const comm::OperationType operations[] = {
+    {"Echo", &comm::recordType<EchoArg>, &comm::recordType<EchoRes>, &comm::recordType<EchoErr>}};
+const comm::AttributeType attributes[] = {{"News", &comm::recordType<NewsStatus>}};
+
+/// Events of one test, in order, to be waited for one by one.
+class Events {
+public:
+    void add(std::string event) {
+        const std::lock_guard lock(m_Mutex);
+        m_Events.push_back(std::move(event));
+        m_Added.notify_all();
+    }
+    std::string next() {
+        std::unique_lock lock(m_Mutex);
+        if (!m_Added.wait_for(lock, std::chrono::seconds(30), [this] { return !m_Events.empty(); })) {
+            return "nothing";
+        }
+        auto event = std::move(m_Events.front());
+        m_Events.pop_front();
+        return event;
+    }
+    bool empty() {
+        const std::lock_guard lock(m_Mutex);
+        return m_Events.empty();
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::condition_variable m_Added;
+    std::deque<std::string> m_Events;
+};
+
+class Newspaper final : public comm::IProvider, public std::enable_shared_from_this<Newspaper> {
+public:
+    explicit Newspaper(const core::Agent& agent) : m_ProxyMaster(agent) {}
+
+    comm::DynamicProxy proxy() { return m_ProxyMaster.proxyTo(shared_from_this()); }
+    void setAvailable(bool available) { m_ProxyMaster.setAvailable(available); }
+
+    void print(const std::string& line) {
+        const auto value = comm::Value::make(attributes[0]);
+        value->as<NewsStatus>().lines.push_back(line);
+        const std::lock_guard lock(m_Mutex);
+        m_Readers.deliver(value);
+    }
+    void closeDown() {
+        const std::lock_guard lock(m_Mutex);
+        m_Readers.endAll();
+    }
+
+    std::function<void(comm::Call)> onCall = [](comm::Call call) {
+        call.result<EchoRes>().text = call.argument<EchoArg>().text;
+        call.answer();
+    };
+    Events events;
+
+private:
+    void call(comm::Call call) override { onCall(std::move(call)); }
+    void signIn(comm::Registration registration) override {
+        const std::lock_guard lock(m_Mutex);
+        m_Readers.add(std::move(registration));
+        events.add("sign-in");
+    }
+    void signOut(const comm::SubscriptionLink& link) override {
+        const std::lock_guard lock(m_Mutex);
+        events.add(m_Readers.remove(link) ? "sign-out" : "unknown sign-out");
+    }
+
+    comm::ProxyMaster m_ProxyMaster;
+    std::mutex m_Mutex;
+    comm::Registrations m_Readers;
+};
+
+class Reader final : public comm::ICaller,
+                     public comm::ISubscriber,
+                     public comm::IAvailabilityObserver,
+                     public std::enable_shared_from_this<Reader> {
+public:
+    explicit Reader(core::Agent agent) : m_Agent(std::move(agent)) {}
+
+    bool echo(const comm::DynamicProxy& proxy, const std::string& text) {
+        return comm::PendingCall::send<EchoArg>(proxy, operations[0], shared_from_this(), this, text);
+    }
+    comm::Subscription subscribe(const comm::DynamicProxy& proxy) {
+        return comm::Subscription::signIn(proxy, attributes[0], weak_from_this(), m_Agent);
+    }
+    const core::Agent& agent() const override { return m_Agent; }
+
+    Events events;
+    std::atomic<const void*> lastValue{nullptr};
+
+private:
+    void callEnded(core::Ref<const comm::PendingCall> call) override {
+        EXPECT_TRUE(core::Agent::isAgentThread());
+        EXPECT_EQ(this, call->context());
+        switch (call->status()) {
+            case comm::CallStatus::Answered:
+                events.add("answered " + static_cast<const EchoRes*>(call->outcome())->text);
+                break;
+            case comm::CallStatus::Refused:
+                events.add("refused " + std::to_string(*static_cast<const std::int32_t*>(call->outcome())));
+                break;
+            case comm::CallStatus::Released:
+                events.add("released");
+                break;
+        }
+    }
+    void valueArrived(const comm::SubscriptionLink&, const core::Ref<const comm::Value>& value) override {
+        lastValue = value->record();
+        events.add(value->as<NewsStatus>().lines.at(0));
+    }
+    void subscriptionEnded(const comm::SubscriptionLink&) override { events.add("ended"); }
+    void availabilityChanged(bool available) override { events.add(available ? "available" : "unavailable"); }
+
+    const core::Agent m_Agent;
+};
+
+class CommTest : public testing::Test {
+protected:
+    CommTest() {
+        for (auto* side : {&m_ProviderSide, &m_ReaderSide}) {
+            side->start();
+            side->openStartGate();
+        }
+        m_Newspaper->setAvailable(true);
+    }
+
+    core::Agents m_ProviderSide;
+    core::Agents m_ReaderSide;
+    std::shared_ptr<Newspaper> m_Newspaper = std::make_shared<Newspaper>(m_ProviderSide.getOrCreate("newspaper"));
+    comm::DynamicProxy m_Proxy = m_Newspaper->proxy();
+    std::shared_ptr<Reader> m_Reader = std::make_shared<Reader>(m_ReaderSide.getOrCreate("reader"));
+};
+
+TEST_F(CommTest, EveryWayToEndACallReachesTheCallerOnce) {
+    const struct {
+        const char* expected;
+        std::function<void(comm::Call)> end;
+    } table[] = {
+        {"answered hello", m_Newspaper->onCall},
+        {"answered ", [](comm::Call call) { call.answer(); }},
+        {"refused 7",
+         [](comm::Call call) {
+             call.result<EchoRes>().text = "half an answer";
+             *static_cast<EchoErr*>(call.error()) = EchoErr::TooLong;
+             call.refuse();
+         }},
+        {"refused 0", [](comm::Call call) { call.refuse(); }},
+        {"released", [](comm::Call call) { call.release(); }},
+        {"released", [](comm::Call call) { call.result<EchoRes>().text = "forgotten"; }},
+        {"answered late",
+         [](comm::Call call) {
+             std::thread([call = std::move(call)]() mutable {
+                 call.result<EchoRes>().text = "late";
+                 call.answer();
+             }).detach();
+         }},
+    };
+    for (const auto& row : table) {
+        m_Newspaper->onCall = row.end;
+        ASSERT_TRUE(m_Reader->echo(m_Proxy, "hello"));
+        EXPECT_EQ(row.expected, m_Reader->events.next());
+        EXPECT_TRUE(m_Reader->events.empty());
+    }
+}
+
+TEST_F(CommTest, ACallThatCannotBeCarriedIsDroppedWithoutAnOutcome) {
+    EXPECT_FALSE(m_Reader->echo(comm::DynamicProxy(), "nobody"));
+    m_Newspaper->setAvailable(false);
+    EXPECT_FALSE(m_Reader->echo(m_Proxy, "unavailable"));
+    m_Newspaper->setAvailable(true);
+    m_ProviderSide.stop();
+    EXPECT_FALSE(m_Reader->echo(m_Proxy, "stopped"));
+    m_Newspaper.reset();
+    EXPECT_FALSE(m_Proxy.hasTarget());
+    EXPECT_FALSE(m_Reader->echo(m_Proxy, "gone"));
+    EXPECT_FALSE(m_Reader->subscribe(m_Proxy));
+    m_ReaderSide.stop();
+    EXPECT_TRUE(m_Reader->events.empty());
+}
+
+TEST_F(CommTest, CallsAndSignInsLeftInAStoppedQueueEndAtTheirClients) {
+    core::Agents neverReleased;
+    const auto newspaper = std::make_shared<Newspaper>(neverReleased.getOrCreate("newspaper"));
+    newspaper->setAvailable(true);
+    neverReleased.start();
+    ASSERT_TRUE(m_Reader->echo(newspaper->proxy(), "one"));
+    ASSERT_TRUE(m_Reader->echo(newspaper->proxy(), "two"));
+    const auto subscription = m_Reader->subscribe(newspaper->proxy());
+    ASSERT_TRUE(subscription);
+    neverReleased.stop();
+    EXPECT_EQ("released", m_Reader->events.next());
+    EXPECT_EQ("released", m_Reader->events.next());
+    EXPECT_EQ("ended", m_Reader->events.next());
+}
+
+TEST_F(CommTest, OneValueServesAllSubscribers) {
+    const auto second = std::make_shared<Reader>(m_ReaderSide.getOrCreate("second reader"));
+    auto first = m_Reader->subscribe(m_Proxy);
+    const auto other = second->subscribe(m_Proxy);
+    EXPECT_EQ("sign-in", m_Newspaper->events.next());
+    EXPECT_EQ("sign-in", m_Newspaper->events.next());
+
+    m_Newspaper->print("monday");
+    EXPECT_EQ("monday", m_Reader->events.next());
+    EXPECT_EQ("monday", second->events.next());
+    EXPECT_EQ(m_Reader->lastValue, second->lastValue);
+
+    first.signOut();
+    EXPECT_EQ("sign-out", m_Newspaper->events.next());
+    m_Newspaper->print("tuesday");
+    EXPECT_EQ("tuesday", second->events.next());
+    m_Newspaper->closeDown();
+    EXPECT_EQ("ended", second->events.next());
+    m_ReaderSide.stop();
+    EXPECT_TRUE(m_Reader->events.empty());
+}
+
+TEST_F(CommTest, SigningOutDetachesAtOnceAndTellsAnUnavailableProvider) {
+    auto subscription = m_Reader->subscribe(m_Proxy);
+    EXPECT_EQ("sign-in", m_Newspaper->events.next());
+
+    std::promise<void> busy;
+    std::promise<void> goOn;
+    m_Reader->agent().post([&] {
+        busy.set_value();
+        goOn.get_future().wait();
+    });
+    busy.get_future().wait();
+    m_Newspaper->print("queued before the sign-out");
+    m_Newspaper->setAvailable(false);
+    subscription.signOut();
+    goOn.set_value();
+    EXPECT_EQ("sign-out", m_Newspaper->events.next());
+    m_ReaderSide.stop();
+    EXPECT_TRUE(m_Reader->events.empty());
+}
+
+TEST_F(CommTest, ObserversHearEachChangeOnceAndNothingAfterTheirEnd) {
+    m_Proxy.subscribe(m_Reader, m_Reader->agent());
+    EXPECT_EQ("available", m_Reader->events.next());
+    m_Newspaper->setAvailable(true);
+    m_Newspaper->setAvailable(false);
+    EXPECT_EQ("unavailable", m_Reader->events.next());
+    m_Newspaper->setAvailable(true);
+    EXPECT_EQ("available", m_Reader->events.next());
+    m_Newspaper.reset();
+    EXPECT_EQ("unavailable", m_Reader->events.next());
+}
+
+TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
+    constexpr int rounds = 200;
+    std::atomic<int> carried{0};
+    std::atomic<bool> finished{false};
+    std::mutex mutex;  // guards the proxy that the callers use
+    comm::DynamicProxy current = m_Proxy;
+    const auto callWhileRunning = [&] {
+        while (!finished) {
+            comm::DynamicProxy proxy;
+            {
+                const std::lock_guard lock(mutex);
+                proxy = current;
+            }
+            carried += m_Reader->echo(proxy, "x") ? 1 : 0;
+            auto subscription = m_Reader->subscribe(proxy);
+            carried += m_Reader->echo(proxy, "y") ? 1 : 0;
+        }
+    };
+    std::thread callers[] = {std::thread(callWhileRunning), std::thread(callWhileRunning)};
+    for (int round = 0; round < rounds; ++round) {
+        auto next = std::make_shared<Newspaper>(m_ProviderSide.getOrCreate("newspaper " + std::to_string(round % 3)));
+        next->setAvailable(true);
+        {
+            const std::lock_guard lock(mutex);
+            current = next->proxy();
+        }
+        m_Newspaper->print("news");
+        m_Newspaper = std::move(next);
+    }
+    finished = true;
+    for (auto& caller : callers) {
+        caller.join();
+    }
+    m_ProviderSide.stop();
+    m_ReaderSide.stop();
+
+    int ended = 0;
+    while (!m_Reader->events.empty()) {
+        const auto event = m_Reader->events.next();
+        ended += event == "released" || event.rfind("answered", 0) == 0 ? 1 : 0;
+    }
+    EXPECT_EQ(carried, ended);
+    EXPECT_GT(carried, 0);
+}
+
+}  // namespace
