@@ -71,8 +71,10 @@ void PendingCall::complete(CallStatus status) noexcept {
     if (status == CallStatus::Released) {
         dropOutcome();
     }
+    // The agent may run and free this call, and with it the last handle to the agent, before post has returned.
+    const core::Agent agent = m_Caller->agent();
     // A refused job is discarded with its handle, and the call is freed: nothing runs on an agent that has stopped.
-    m_Caller->agent().post(core::JobHandle(this));
+    agent.post(core::JobHandle(this));
 }
 
 void* PendingCall::makeOutcome(const RecordType& type) {
