@@ -1,0 +1,130 @@
+#pragma once
+
+#include <qo/comm/DynamicProxy.h>
+#include <qo/core/Agent.h>
+#include <qo/iface/adaptor/fcallcpp/Facade.h>
+#include <qo/iface/adaptor/fcallcpp/ImplementationFacade.h>
+#include <qo/iface/adaptor/jsonws/CalledInterface.h>
+#include <qo/iface/adaptor/jsonws/ServedInterface.h>
+
+#include <memory>
+#include <mutex>
+#include <typeinfo>
+#include <utility>
+#include <vector>
+
+// Where the SDK object's getters and setters meet the running deployment. Each interface has one slot that lives as
+// long as the process; the managers fill it while a deployment runs. Slots may be used from any thread.
+namespace qo::sdk {
+
+/// The slot of an interface that the application calls: what its new client objects are built on.
+class ClientSlot {
+public:
+    struct Wiring {
+        comm::DynamicProxy proxy;
+        core::Agent agent;
+    };
+
+    /// Serves the getter from now on, for as long as somebody holds the wiring. The first one that lives has the slot.
+    void offer(const std::shared_ptr<const Wiring>& wiring) {
+        const std::lock_guard lock(m_Mutex);
+        if (m_Wiring.expired()) {
+            m_Wiring = wiring;
+        }
+    }
+
+    /// A new client object, or null while nothing is deployed.
+    template <class Sdk>
+    Sdk* open(Sdk* (*create)(const comm::DynamicProxy&, const core::Agent&)) {
+        std::unique_lock lock(m_Mutex);
+        const auto wiring = m_Wiring.lock();
+        lock.unlock();
+        return wiring ? create(wiring->proxy, wiring->agent) : nullptr;
+    }
+
+private:
+    std::mutex m_Mutex;  // guards the wiring
+    std::weak_ptr<const Wiring> m_Wiring;
+};
+
+/// The slot of an interface that the application implements, as the managers see it.
+class IImplementationSlot {
+public:
+    /// A new facade. The first one that lives gets the application's implementation.
+    virtual std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::Agent& agent) = 0;
+
+    /// Attaches what the application has handed over so far, if the facade is the one to get it.
+    virtual void attach(const iface::adaptor::fcallcpp::Facade& facade) = 0;
+
+protected:
+    ~IImplementationSlot() = default;
+};
+
+template <class Sdk>
+class ImplementationSlot final : public IImplementationSlot {
+public:
+    using Facade = iface::adaptor::fcallcpp::ImplementationFacade<Sdk>;
+
+    explicit ImplementationSlot(std::shared_ptr<Facade> (*create)(const core::Agent&)) : m_Create(create) {}
+
+    /// The application's setter. The implementation is kept for later deployments, too; null takes it back. Always
+    /// true.
+    bool set(Sdk* implementation) {
+        std::unique_lock lock(m_Mutex);
+        m_Implementation = implementation;
+        const auto facade = m_Facade.lock();
+        lock.unlock();
+        if (facade) {
+            facade->setListener(implementation);
+        }
+        return true;
+    }
+
+    std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::Agent& agent) override {
+        auto facade = m_Create(agent);
+        const std::lock_guard lock(m_Mutex);
+        if (m_Facade.expired()) {
+            m_Facade = facade;
+        }
+        return facade;
+    }
+
+    void attach(const iface::adaptor::fcallcpp::Facade& facade) override {
+        std::unique_lock lock(m_Mutex);
+        const auto instance = m_Facade.lock();
+        auto* const implementation = m_Implementation;
+        lock.unlock();
+        if (implementation && instance.get() == &facade) {
+            instance->setListener(implementation);
+        }
+    }
+
+private:
+    std::shared_ptr<Facade> (*const m_Create)(const core::Agent&);
+
+    std::mutex m_Mutex;  // guards the two below; not held while the implementation is called
+    std::weak_ptr<Facade> m_Facade;
+    Sdk* m_Implementation = nullptr;  // the application's, which keeps it until it takes it back
+};
+
+/// An interface that the business logic serves and the application calls.
+struct ClientInterface {
+    const char* name;                // "Lifecycle": the names of its managers end in it
+    const std::type_info& identity;  // by which the wiring knows it
+    const iface::adaptor::jsonws::CalledInterface& json;
+    ClientSlot& slot;
+};
+
+/// An interface that the application implements and the business logic calls.
+struct ExtInterface {
+    const char* name;
+    const std::type_info& identity;
+    const iface::adaptor::jsonws::ServedInterface& json;
+    IImplementationSlot& slot;
+};
+
+/// All that have a definition, in the order of the catalogue.
+const std::vector<ClientInterface>& clientInterfaces();
+const std::vector<ExtInterface>& extInterfaces();
+
+}  // namespace qo::sdk

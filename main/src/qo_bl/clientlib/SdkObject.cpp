@@ -1,0 +1,137 @@
+#include "SdkObject.h"
+
+#include "Managers.h"
+
+#include <qo/base/config/Configuration.h>
+#include <qo/base/log/Initialization.h>
+#include <qo/base/version/Version.h>
+#include <qo/core/Agent.h>
+#include <qo/sdk/createDuvodarUD.h>
+
+#include <boost/algorithm/string/join.hpp>
+
+#include <fstream>
+#include <iterator>
+#include <optional>
+
+namespace qo::sdk {
+
+namespace {
+
+constexpr int started = 0;
+constexpr int notStarted = 14;
+
+const base::version::Tag tag({base::version::Version::Kind::application, "vu_da_zuruze", "ac834f4",
+                              "add/release/Talmora_BL_200623.a_dev_for_target"});
+
+std::optional<std::string> readFile(const std::string& name) {
+    std::ifstream file(name, std::ios::binary);
+    if (!file) {
+        return {};
+    }
+    std::string content(std::istreambuf_iterator<char>(file), {});
+    return file.bad() ? std::nullopt : std::optional(std::move(content));
+}
+
+}  // namespace
+
+SdkObject::SdkObject() : m_Arguments{"vu_da_zuruze"} {}
+
+int SdkObject::addCommandLine(int count, const char* const* arguments) {
+    const std::lock_guard lock(m_Mutex);
+    for (int index = 1; index < count; ++index) {
+        m_Arguments.emplace_back(arguments[index]);
+    }
+    return 0;
+}
+
+int SdkObject::addArguments(const std::vector<std::string>& arguments) {
+    const std::lock_guard lock(m_Mutex);
+    m_Arguments.insert(m_Arguments.end(), arguments.begin(), arguments.end());
+    return 0;
+}
+
+int SdkObject::addConfigFile(const std::string& fileName) {
+    return addArguments({"--config+=" + fileName});
+}
+
+int SdkObject::start() {
+    if (isCalledFromCallback("start")) {
+        return notStarted;
+    }
+    const std::lock_guard lock(m_Mutex);
+    std::vector<const char*> arguments;
+    for (const auto& argument : m_Arguments) {
+        arguments.push_back(argument.c_str());
+    }
+    base::log::initializeLogging(static_cast<int>(arguments.size()), arguments.data(), {});
+
+    const base::log::Context log("qo::bl_client::main");
+    log.debug("command line args: '%s'", boost::algorithm::join(m_Arguments, " ").c_str());
+
+    const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
+    const auto script = readFile(scriptName);
+    if (!script) {
+        log.error("deploy script '%s' not loaded", scriptName.c_str());
+        if (scriptName.empty()) {
+            log.error("no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file");
+        }
+        return notStarted;
+    }
+    stopDeployment();
+    registerManagers();
+    m_Deployment = std::make_unique<app::deploy::Deploy>();
+    if (!m_Deployment->start(scriptName, *script)) {
+        log.error("unable to start deployment");
+        stopDeployment();
+        base::log::shutdownLogging();
+        return notStarted;
+    }
+    return started;
+}
+
+int SdkObject::stop() {
+    if (isCalledFromCallback("stop")) {
+        return 0;
+    }
+    const std::lock_guard lock(m_Mutex);
+    stopDeployment();
+    base::log::shutdownLogging();
+    return 0;
+}
+
+void SdkObject::setContextLogging(const boost::shared_ptr<base::log::IContextLogging>& registry) {
+    base::log::Context::setContextLogging(registry);
+}
+
+std::string SdkObject::getVersion() {
+    return "add/release/Talmora_BL_200623.a_dev_for_target";
+}
+
+void SdkObject::stopDeployment() {
+    if (m_Deployment) {
+        m_Deployment->savePersistency(false);
+        m_Deployment->stop();
+        m_Deployment.reset();
+    }
+}
+
+bool SdkObject::isCalledFromCallback(const char* operation) const {
+    if (!core::Agent::isAgentThread()) {
+        return false;
+    }
+    m_Log.error("%s was called from a callback, where it would wait for itself: nothing was done", operation);
+    return true;
+}
+
+}  // namespace qo::sdk
+
+qo::sdk::DuvodarUDImpl* qo_sdk_createDuvodarUDClient() {
+    // Never destroyed: the application may use it until the process has ended.
+    static auto* const object = new qo::sdk::SdkObject;
+    return object;
+}
+
+qo::sdk::DuvodarUDImpl* qo_sdk_createDuvodarUD() {
+    return qo_sdk_createDuvodarUDClient();
+}

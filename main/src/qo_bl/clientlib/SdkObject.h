@@ -1,0 +1,46 @@
+#pragma once
+
+#include "SdkInterfaces.h"
+
+#include <qo/app/deploy/Deploy.h>
+#include <qo/base/log/Context.h>
+
+#include <boost/shared_ptr.hpp>
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace qo::sdk {
+
+/// The SDK object: collects the arguments, and runs one deployment at a time. Its getters and setters stand in
+/// SdkInterfaces.
+///
+/// Getters and setters may be called from any thread, also while another one starts or stops.
+class SdkObject final : public SdkInterfaces {
+public:
+    SdkObject();
+
+    int initialize() override { return 0; }
+    int addCommandLine(int count, const char* const* arguments) override;
+    int addArguments(const std::vector<std::string>& arguments) override;
+    int addConfigFile(const std::string& fileName) override;
+    int start() override;
+    int stop() override;
+
+    void setContextLogging(const boost::shared_ptr<base::log::IContextLogging>& registry) override;
+    std::string getVersion() override;
+
+private:
+    void stopDeployment();
+    bool isCalledFromCallback(const char* operation) const;
+
+    const base::log::ContextStandard m_Log{typeid(DuvodarUDImpl)};
+
+    std::mutex m_Mutex;  // guards the two below, and is held for a whole start or stop
+    std::vector<std::string> m_Arguments;
+    std::unique_ptr<app::deploy::Deploy> m_Deployment;
+};
+
+}  // namespace qo::sdk
