@@ -1,0 +1,101 @@
+#include "Names.h"
+
+#include "Model.h"
+#include "Text.h"
+
+#include <algorithm>
+#include <map>
+
+namespace idlgen {
+namespace {
+
+const std::map<std::string, std::string> languageTypes{{"bool", "bool"},
+                                                       {"uint8", "std::uint8_t"},
+                                                       {"uint16", "std::uint16_t"},
+                                                       {"uint32", "std::uint32_t"},
+                                                       {"uint64", "std::uint64_t"},
+                                                       {"int16", "std::int16_t"},
+                                                       {"int32", "std::int32_t"},
+                                                       {"int64", "std::int64_t"},
+                                                       {"float", "float"},
+                                                       {"double", "double"},
+                                                       {"string", "std::string"},
+                                                       {"bytes", "std::vector<std::uint8_t>"},
+                                                       {"list", "std::vector"},
+                                                       {"map", "std::map"}};
+
+std::string replaced(std::string text, const std::string& from, const std::string& to) {
+    for (std::size_t place = text.find(from); place != std::string::npos; place = text.find(from, place + to.size())) {
+        text.replace(place, from.size(), to);
+    }
+    return text;
+}
+
+/// The scope of a definition's types within their package.
+std::string scopeOf(const Definition& definition) {
+    return definition.isInterface ? "detail::I" + definition.name : definition.name;
+}
+
+}  // namespace
+
+std::string cppType(const TypeUse& use, const NameOf& nameOf) {
+    if (use.definition != nullptr) {
+        return nameOf(*use.definition);
+    }
+    const std::string arguments =
+        join(use.arguments, ", ", [&](const TypeUse& argument) { return cppType(argument, nameOf); });
+    return languageTypes.at(use.name) + (arguments.empty() ? "" : '<' + arguments + '>');
+}
+
+std::string parameter(const Member& member, const NameOf& nameOf) {
+    const std::string type = cppType(member.type, nameOf);
+    return (isPlain(member.type) ? type + ' ' : "const " + type + "& ") + member.name;
+}
+
+std::string initialValue(const Member& member, const NameOf& nameOf) {
+    if (isEnumeration(member.type)) {
+        const std::string& first = meaning(member.type).definition->enumerators.front().name;
+        return " = " + cppType(member.type, nameOf) + "::" + (member.initial.empty() ? first : member.initial);
+    }
+    if (!isPlain(member.type)) {
+        return "";
+    }
+    return meaning(member.type).name == "bool" ? " = false" : " = 0";
+}
+
+std::string packageSpace(const Definition& definition) {
+    return replaced(definition.package, ".", "::");
+}
+
+std::string path(const Definition& definition) {
+    return replaced(definition.fullName(), ".", "/");
+}
+
+std::string fullName(const TypeDefinition& type) {
+    return "sdk::" + packageSpace(*type.home) + "::" + scopeOf(*type.home) + "::" + type.name;
+}
+
+NameOf shortNames(const Definition& where, const std::vector<Member>& members) {
+    return [&where, members](const TypeDefinition& type) {
+        const auto isHidden = [&](const std::string& name) {
+            const auto hides = [first = name.substr(0, name.find(':'))](const auto& named) {
+                return named.name == first;
+            };
+            return std::any_of(members.begin(), members.end(), hides) ||
+                   (name != type.name && std::any_of(where.types.begin(), where.types.end(), hides));
+        };
+        const std::string scoped = scopeOf(*type.home) + "::" + type.name;
+        if (type.home == &where && !isHidden(type.name)) {
+            return type.name;
+        }
+        return type.home->package == where.package && !isHidden(scoped) ? scoped : "::qo::" + fullName(type);
+    };
+}
+
+std::string contextName(const std::vector<Member>& members) {
+    const bool isTaken =
+        std::any_of(members.begin(), members.end(), [](const Member& member) { return member.name == "context"; });
+    return isTaken ? "callContext" : "context";
+}
+
+}  // namespace idlgen

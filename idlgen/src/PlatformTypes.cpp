@@ -1,0 +1,246 @@
+#include "Emitters.h"
+#include "Names.h"
+#include "Text.h"
+
+#include <set>
+#include <string_view>
+
+namespace idlgen {
+namespace {
+
+using Kind = TypeDefinition::Kind;
+
+constexpr std::string_view headerText = R"(
+#pragma once
+
+${includes}
+
+${content}
+)";
+
+constexpr std::string_view namesText = R"(
+namespace qo::iface::mgr::${package} {
+
+${names}
+
+}  // namespace qo::iface::mgr::${package})";
+
+constexpr std::string_view interfaceText = R"(
+/// What travels with the operations and attributes of ${name}. The type itself is a name for wiring.
+struct ${name} {
+    ${content}
+
+    static const ::qo::comm::InterfaceType type;
+};)";
+
+constexpr std::string_view visitorsText = R"(
+namespace qo::iface {
+
+${visitors}
+
+}  // namespace qo::iface)";
+
+constexpr std::string_view membersText = R"(
+template <>
+struct Members<${record}> {
+    template <class Record, class Callable>
+    static decltype(auto) with(Record&${parameter}, Callable&& callable) {
+        return callable(${members});
+    }
+};)";
+
+constexpr std::string_view enumeratorsText = R"(
+template <>
+struct Enumerators<${enumeration}> {
+    static constexpr Enumerator table[] = {
+        ${enumerators}
+    };
+};)";
+
+constexpr std::string_view alternativesText = R"(
+template <>
+struct Alternatives<${variant}> {
+    static constexpr const char* names[] = {${names}};
+};)";
+
+constexpr std::string_view tableText = R"(
+#include <qo/iface/mgr/${path}.h>
+
+#include <iterator>
+
+namespace qo::iface::mgr::${package} {
+namespace {
+
+using ::qo::comm::recordType;
+
+${tables}
+
+}  // namespace
+
+const ::qo::comm::InterfaceType ${name}::type{"${fullName}", ${operations}, ${attributes}};
+
+}  // namespace qo::iface::mgr::${package}
+)";
+
+std::string visitor(const std::string& record, const std::vector<Member>& members) {
+    const std::string calls = join(members, ", ", [](const Member& member) {
+        return "member(\"" + member.name + "\", record." + member.name + ')';
+    });
+    return fill(membersText, {{"record", record}, {"parameter", members.empty() ? "" : " record"}, {"members", calls}});
+}
+
+std::string visitor(const TypeDefinition& type) {
+    const std::string name = fullName(type);
+    switch (type.kind) {
+        case Kind::Record:
+            return visitor(name, type.members);
+        case Kind::Enumeration:
+            return fill(enumeratorsText, {{"enumeration", name},
+                                          {"enumerators", join(type.enumerators, "\n", [&](const Enumerator& one) {
+                                               return '{' + std::to_string(one.value) + ", \"" + one.name + "\"},";
+                                           })}});
+        case Kind::Variant:
+            return fill(alternativesText,
+                        {{"variant", name},
+                         {"names", join(type.members, ", ", [](const Member& one) { return '"' + one.name + '"'; })}});
+        case Kind::Alias:
+            break;
+    }
+    return {};
+}
+
+std::string record(const std::string& name, const std::vector<Member>& members) {
+    const std::string lines = join(members, "\n", [](const Member& member) {
+        return cppType(member.type, fullName) + ' ' + member.name + initialValue(member, fullName) + ';';
+    });
+    return lines.empty() ? "struct " + name + " {};"
+                         : fill("struct ${name} {\n    ${members}\n};", {{"name", name}, {"members", lines}});
+}
+
+/// The records of an interface, by the names that they have on the platform's side.
+template <class TakeRecord>
+void forEachRecord(const Definition& interface, const TakeRecord& takeRecord) {
+    for (const Operation& operation : interface.operations) {
+        takeRecord(operation.name + "Arg", operation.arguments);
+        takeRecord(operation.name + "Res", operation.results);
+    }
+    for (const Attribute& attribute : interface.attributes) {
+        takeRecord(attribute.name + "Status", attribute.members);
+    }
+}
+
+std::string alias(const std::string& name, const TypeDefinition& type) {
+    return "using " + name + " = " + fullName(type) + ';';
+}
+
+/// Types of an interface are there under their own names, and types of collections where a name is stated.
+std::string interfaceStruct(const Definition& interface, const Model& model) {
+    std::vector<std::string> aliases;
+    for (const TypeDefinition& type : interface.types) {
+        aliases.push_back(alias(type.platformName.empty() ? type.name : type.platformName, type));
+    }
+    for (const Definition& definition : model.definitions()) {
+        for (const TypeDefinition& type : definition.types) {
+            const std::string scope = interface.name + "::";
+            if (definition.package == interface.package && type.platformName.compare(0, scope.size(), scope) == 0) {
+                aliases.push_back(alias(type.platformName.substr(scope.size()), type));
+            }
+        }
+    }
+    std::vector<std::string> records;
+    forEachRecord(interface, [&](const std::string& name, const std::vector<Member>& members) {
+        records.push_back(record(name, members));
+    });
+    return fill(interfaceText, {{"name", interface.name},
+                                {"content", joinTexts({joinTexts(aliases, "\n"), joinTexts(records, "\n")}, "\n\n")}});
+}
+
+std::string collectionAliases(const Definition& collection) {
+    return join(collection.types, "\n", [](const TypeDefinition& type) {
+        const bool isHere = !type.platformName.empty() && type.platformName.find("::") == std::string::npos;
+        return isHere ? alias(type.platformName, type) : "";
+    });
+}
+
+std::string visitors(const Definition& definition) {
+    std::vector<std::string> texts;
+    for (const TypeDefinition& type : definition.types) {
+        texts.push_back(visitor(type));
+    }
+    forEachRecord(definition, [&](const std::string& name, const std::vector<Member>& members) {
+        texts.push_back(visitor("mgr::" + packageSpace(definition) + "::" + definition.name + "::" + name, members));
+    });
+    return joinTexts(texts, "\n\n");
+}
+
+std::string includes(const Definition& definition) {
+    std::set<std::string> files{"#include <qo/iface/Members.h>", "#include <qo/sdk/" + path(definition) + ".h>"};
+    if (definition.isInterface) {
+        files.insert("#include <qo/comm/InterfaceType.h>");
+    }
+    const auto addHome = [&](const TypeDefinition& type, const TypeUse&) {
+        if (type.home != &definition) {
+            files.insert("#include <qo/iface/mgr/" + path(*type.home) + ".h>");
+        }
+    };
+    for (const TypeDefinition& type : definition.types) {
+        visitTypes(type, addHome);
+    }
+    visitCarriedTypes(definition, addHome);
+    return joinTexts({files.begin(), files.end()}, "\n");
+}
+
+std::string header(const Definition& definition, const Model& model) {
+    const std::string names =
+        definition.isInterface ? interfaceStruct(definition, model) : collectionAliases(definition);
+    const std::string visitorTexts = visitors(definition);
+    const std::string content =
+        joinTexts({names.empty() ? "" : fill(namesText, {{"package", packageSpace(definition)}, {"names", names}}),
+                   visitorTexts.empty() ? "" : fill(visitorsText, {{"visitors", visitorTexts}})},
+                  "\n\n");
+    return wrap(fill(headerText, {{"includes", includes(definition)}, {"content", content}}));
+}
+
+/// "constexpr ::qo::comm::OperationType operations[] = {...};", or nothing without lines, which C++ has no array for.
+std::string table(const std::string& type, const std::string& name, const std::string& lines) {
+    return lines.empty() ? ""
+                         : fill("constexpr ::qo::comm::${type} ${name}[] = {\n    ${lines}\n};",
+                                {{"type", type}, {"name", name}, {"lines", lines}});
+}
+
+std::string tables(const Definition& interface) {
+    const auto recordType = [&](const std::string& name) { return ", &recordType<" + name + '>'; };
+    const std::string scope = interface.name + "::";
+    const std::string operations = join(interface.operations, "\n", [&](const Operation& operation) {
+        const std::string error =
+            operation.error.empty() ? ", nullptr" : recordType(cppType(operation.error[0], fullName));
+        return "{\"" + operation.name + '"' + recordType(scope + operation.name + "Arg") +
+               recordType(scope + operation.name + "Res") + error + "},";
+    });
+    const std::string attributes = join(interface.attributes, "\n", [&](const Attribute& attribute) {
+        return "{\"" + attribute.name + '"' + recordType(scope + attribute.name + "Status") + "},";
+    });
+    return wrap(
+        fill(tableText, {{"path", path(interface)},
+                         {"package", packageSpace(interface)},
+                         {"name", interface.name},
+                         {"fullName", interface.fullName()},
+                         {"tables", joinTexts({table("OperationType", "operations", operations),
+                                               table("AttributeType", "attributes", attributes)},
+                                              "\n\n")},
+                         {"operations", operations.empty() ? "nullptr, 0" : "operations, std::size(operations)"},
+                         {"attributes", attributes.empty() ? "nullptr, 0" : "attributes, std::size(attributes)"}}));
+}
+
+}  // namespace
+
+void emitPlatformTypes(const Model& model, Outputs& outputs) {
+    for (const Definition& definition : model.definitions()) {
+        outputs.push_back({"platform/qo/iface/mgr/" + path(definition) + ".h", header(definition, model)});
+        if (definition.isInterface) {
+            outputs.push_back({"platform/" + path(definition) + ".cpp", tables(definition)});
+        }
+    }
+}
+
+}  // namespace idlgen
