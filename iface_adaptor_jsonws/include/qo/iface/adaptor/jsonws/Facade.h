@@ -1,0 +1,90 @@
+#pragma once
+
+#include <qo/base/log/Context.h>
+#include <qo/comm/Call.h>
+#include <qo/comm/IProvider.h>
+#include <qo/comm/Subscription.h>
+#include <qo/core/Agent.h>
+#include <qo/iface/adaptor/jsonws/CalledInterface.h>
+#include <qo/iface/adaptor/jsonws/IEndpoint.h>
+#include <qo/iface/adaptor/jsonws/Message.h>
+
+#include <json/value.h>
+
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace qo::iface::adaptor::jsonws {
+
+class JsonWsCommunicationTask;
+
+/// Serves an interface inside this process by sending every call and subscription to the peer that offers it.
+///
+///     auto facade = Facade::create(agent, com::corvane::navigation::LifecycleFacade, "DuvodarUD");
+///     task->registerFacade(facade);
+///     comm::DynamicProxy lifecycle = facade->proxy();   // available while a peer offers the interface
+///
+/// All may be called from any thread, except where the task's part says otherwise.
+class Facade final : public comm::IProvider, public std::enable_shared_from_this<Facade> {
+public:
+    /// Calls and subscriptions are handled on the agent.
+    static std::shared_ptr<Facade> create(const core::Agent& agent, const CalledInterface& type, std::string component);
+    ~Facade();
+
+    comm::DynamicProxy proxy() { return m_Master.proxyTo(shared_from_this()); }
+
+    const std::string& component() const { return m_Component; }
+    const std::string& interface() const { return m_Interface; }
+
+    // ---- For the task.
+
+    /// Once, before the first bind.
+    void attach(const std::shared_ptr<JsonWsCommunicationTask>& task) { m_Task = task; }
+
+    /// On the task's agent. Has no effect while another connection is bound.
+    void bind(ConnectionId connection);
+    /// On the task's agent. Has no effect for a connection that isn't bound. What is pending there goes on.
+    void unbind(ConnectionId connection);
+
+    /// The wire names of operations and attributes that carry secrets.
+    std::vector<std::string> secretNames() const;
+
+private:
+    class ResultHandler;
+    class SignalHandler;
+
+    struct Attribute {
+        std::mutex mutex;  // guards what follows
+        comm::Registrations registrations;
+        ConnectionId connection =
+            0;  // where the task holds our registration, also when no observer is left; 0 for none
+    };
+
+    Facade(const core::Agent& agent, const CalledInterface& type, std::string component);
+
+    void call(comm::Call call) override;
+    void signIn(comm::Registration registration) override;
+    void signOut(const comm::SubscriptionLink& link) override;
+
+    bool registerAt(ConnectionId connection, std::size_t index);
+    void signalArrived(std::size_t index, ConnectionId connection, const Json::Value& args);
+    void registrationEnded(std::size_t index, ConnectionId connection);
+
+    const CalledInterface& m_Type;
+    const std::string m_Component;
+    const std::string m_Interface;
+    const std::vector<MessageAddress> m_Operations;  // in the order of the type's tables
+    const std::vector<MessageAddress> m_Attributes;
+    const base::log::ContextStandard m_Log;
+    std::vector<Attribute> m_States;  // one an attribute
+
+    std::weak_ptr<JsonWsCommunicationTask> m_Task;  // constant once m_Connection has been set
+    std::atomic<ConnectionId> m_Connection{0};      // the peer that serves the interface; 0 for none
+    comm::ProxyMaster m_Master;                     // available while there is one
+};
+
+}  // namespace qo::iface::adaptor::jsonws

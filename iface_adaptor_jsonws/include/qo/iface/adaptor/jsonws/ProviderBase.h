@@ -1,0 +1,79 @@
+#pragma once
+
+#include <qo/iface/adaptor/jsonws/IEndpoint.h>
+#include <qo/iface/adaptor/jsonws/Message.h>
+
+#include <json/value.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace qo::iface::adaptor::jsonws {
+
+class JsonWsCommunicationTask;
+
+/// What serves one interface to the peers: the part that every interface has in common, which is to tell a peer why its
+/// message can't be served. The task calls the handle... operations on its agent.
+class ProviderBase {
+public:
+    ProviderBase(const ProviderBase&) = delete;
+    ProviderBase& operator=(const ProviderBase&) = delete;
+    virtual ~ProviderBase() = default;
+
+    const std::string& component() const { return m_Component; }
+    const std::string& interface() const { return m_Interface; }
+
+    /// Whether requests can be served now. From any thread.
+    bool isConnected() const { return m_Connected; }
+
+    /// The task knows the provider from now on.
+    virtual void registered() {}
+
+    /// Each is false when the message couldn't be served; the peer has been told.
+    bool handleRequest(const std::string& method, const Json::Value& args, const Json::Value& token,
+                       ConnectionId connection);
+    bool handleRegister(const std::string& signal, bool forceSend, ConnectionId connection);
+    bool handleUnregister(const std::string& signal, ConnectionId connection);
+
+    virtual void connectionClosed(ConnectionId connection) = 0;
+
+    /// The wire names of operations and attributes that carry secrets.
+    virtual std::vector<std::string> secretNames() const { return {}; }
+
+protected:
+    enum class Outcome { Served, Refused, Unknown };
+
+    ProviderBase(const std::shared_ptr<JsonWsCommunicationTask>& task, std::string component, std::string interface)
+        : m_Task(task),
+          m_Component(std::move(component)),
+          m_Interface(std::move(interface)) {}
+
+    virtual Outcome request(const std::string& method, const Json::Value& args, const Json::Value& token,
+                            ConnectionId connection) = 0;
+
+    /// These are false when there is no such signal.
+    virtual bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) = 0;
+    virtual bool unregisterClient(const std::string& signal, ConnectionId connection) = 0;
+
+    /// Tells the peers, too. False when nothing changed.
+    bool setConnected(bool connected);
+
+    MessageAddress address(const std::string& member) const { return {m_Component, m_Interface + '.' + member}; }
+
+    /// From any thread. Does nothing once the task is gone.
+    void send(ConnectionId connection, std::string text) const;
+
+    const std::weak_ptr<JsonWsCommunicationTask> m_Task;  // which owns this object
+
+private:
+    bool checkConnected(const std::string& signal, ConnectionId connection) const;
+    bool checkKnown(bool known, const std::string& signal, ConnectionId connection) const;
+
+    const std::string m_Component;
+    const std::string m_Interface;
+    std::atomic<bool> m_Connected{false};
+};
+
+}  // namespace qo::iface::adaptor::jsonws

@@ -1,0 +1,135 @@
+#include "ExternalServiceHandler.h"
+
+#include "InterfaceStatusProvider.h"
+
+#include <qo/iface/adaptor/jsonws/Facade.h>
+#include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
+
+#include <memory>
+#include <optional>
+
+namespace qo::iface::adaptor::jsonws {
+
+namespace {
+
+MessageAddress addressOf(const char* member) {
+    return {"", std::string(InterfaceStatusProvider::Interface) + '.' + member};
+}
+
+const Json::Value& arrayOf(const Json::Value& value, const char* key) {
+    const auto& member = message::member(value, key);
+    return member.isArray() ? member : Json::Value::nullSingleton();
+}
+
+std::optional<bool> flagOf(const Json::Value& value) {
+    return value.isNull() || value.isBool() || value.isNumeric() ? std::optional(value.asBool()) : std::nullopt;
+}
+
+}  // namespace
+
+// The task owns the handlers below and the service handler, and runs them only while it lives.
+
+class ExternalServiceHandler::GetAvailableHandler final : public IMethodCallResultHandler {
+public:
+    GetAvailableHandler(ExternalServiceHandler& owner, ConnectionId connection)
+        : m_Owner(owner),
+          m_Connection(connection) {}
+
+    void onResult(const Json::Value& args) override {
+        for (const auto& offer : arrayOf(args, "list")) {
+            const auto component = message::textOf(message::member(offer, "component"));
+            for (const auto& interface : arrayOf(offer, "interfaces")) {
+                const auto name = message::textOf(interface);
+                if (component && name) {
+                    m_Owner.update(*component, *name, m_Connection, true);
+                }
+            }
+        }
+    }
+
+    void onCustomError(const Json::Value& error) override {
+        base::log::WarnStream(&m_Owner.m_Log) << "failed to get available interfaces: '"
+                                              << message::textOf(error).value_or(error.toStyledString()) << "'";
+    }
+
+    void onBuiltinError(BuiltinError error) override {
+        m_Owner.m_Log.warn("failed to get available interfaces: error=%d", static_cast<int>(error));
+    }
+
+private:
+    ExternalServiceHandler& m_Owner;
+    const ConnectionId m_Connection;
+};
+
+class ExternalServiceHandler::UpdateHandler final : public ISignalReceiveHandler {
+public:
+    UpdateHandler(ExternalServiceHandler& owner, ConnectionId connection) : m_Owner(owner), m_Connection(connection) {}
+
+    void onSignal(const Json::Value& args) override {
+        const auto& list = message::member(args, "list");
+        bool wellFormed = list.isArray();
+        for (const auto& offer : arrayOf(args, "list")) {
+            const auto component = message::textOf(message::member(offer, "component"));
+            const auto& changes = message::member(offer, "interfaces");
+            wellFormed = wellFormed && offer.isObject() && component && changes.isArray();
+            for (const auto& change : arrayOf(offer, "interfaces")) {
+                wellFormed = component && apply(*component, change) && wellFormed;
+            }
+        }
+        if (!wellFormed) {
+            m_Owner.m_Log.warn("malformed signal: %s.%s", InterfaceStatusProvider::Interface,
+                               InterfaceStatusProvider::Signal);
+        }
+    }
+
+    void onRegistrationEnded() override {}
+
+private:
+    bool apply(const std::string& component, const Json::Value& change) {
+        if (!change.isArray() || change.size() != 2) {
+            return false;
+        }
+        const auto name = message::textOf(change[0]);
+        const auto available = flagOf(change[1]);
+        if (!name || !available) {
+            return false;
+        }
+        m_Owner.update(component, *name, m_Connection, *available);
+        return true;
+    }
+
+    ExternalServiceHandler& m_Owner;
+    const ConnectionId m_Connection;
+};
+
+void ExternalServiceHandler::connectionOpened(ConnectionId connection) {
+    if (m_Task.facades().empty()) {
+        return;
+    }
+    m_Task.callMethod(connection, addressOf(InterfaceStatusProvider::Method), {},
+                      std::make_unique<GetAvailableHandler>(*this, connection));
+    m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal),
+                          std::make_shared<UpdateHandler>(*this, connection));
+}
+
+void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
+    for (const auto& facade : m_Task.facades()) {
+        facade->unbind(connection);
+    }
+}
+
+void ExternalServiceHandler::update(const std::string& component, const std::string& interface, ConnectionId connection,
+                                    bool available) {
+    for (const auto& facade : m_Task.facades()) {
+        if (facade->component() != component || facade->interface() != interface) {
+            continue;
+        }
+        if (available) {
+            facade->bind(connection);
+        } else {
+            facade->unbind(connection);
+        }
+    }
+}
+
+}  // namespace qo::iface::adaptor::jsonws

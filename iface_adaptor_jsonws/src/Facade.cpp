@@ -1,0 +1,173 @@
+#include "Addresses.h"
+
+#include <qo/iface/adaptor/jsonws/Facade.h>
+#include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
+
+#include <utility>
+
+namespace qo::iface::adaptor::jsonws {
+
+/// Ends the call with what the peer answered.
+class Facade::ResultHandler final : public IMethodCallResultHandler {
+public:
+    ResultHandler(const CalledOperation& type, comm::Call call) : m_Type(type), m_Call(std::move(call)) {}
+
+    void onResult(const Json::Value& args) override {
+        if (m_Type.readResult(args, m_Call.result())) {
+            m_Call.answer();
+        } else {
+            m_Call.refuse();
+        }
+    }
+
+    void onCustomError(const Json::Value& error) override {
+        if (m_Type.readError) {
+            m_Type.readError(error, m_Call.error());  // what can't be read leaves the default
+        }
+        m_Call.refuse();
+    }
+
+    void onBuiltinError(BuiltinError /*error*/) override { m_Call.release(); }
+
+private:
+    const CalledOperation& m_Type;
+    comm::Call m_Call;
+};
+
+class Facade::SignalHandler final : public ISignalReceiveHandler {
+public:
+    SignalHandler(std::shared_ptr<Facade> facade, std::size_t attribute, ConnectionId connection)
+        : m_Facade(std::move(facade)),
+          m_Attribute(attribute),
+          m_Connection(connection) {}
+
+    void onSignal(const Json::Value& args) override { m_Facade->signalArrived(m_Attribute, m_Connection, args); }
+    void onRegistrationEnded() override { m_Facade->registrationEnded(m_Attribute, m_Connection); }
+
+private:
+    const std::shared_ptr<Facade> m_Facade;
+    const std::size_t m_Attribute;
+    const ConnectionId m_Connection;
+};
+
+std::shared_ptr<Facade> Facade::create(const core::Agent& agent, const CalledInterface& type, std::string component) {
+    return std::shared_ptr<Facade>(new Facade(agent, type, std::move(component)));
+}
+
+Facade::Facade(const core::Agent& agent, const CalledInterface& type, std::string component)
+    : m_Type(type),
+      m_Component(std::move(component)),
+      m_Interface(type.type.name),
+      m_Operations(addressesOf(m_Component, type.type, type.type.operations, type.type.operationCount)),
+      m_Attributes(addressesOf(m_Component, type.type, type.type.attributes, type.type.attributeCount)),
+      m_Log(typeid(Facade), type.type.name),
+      m_States(type.type.attributeCount),
+      m_Master(agent) {}
+
+Facade::~Facade() = default;
+
+void Facade::bind(ConnectionId connection) {
+    if (m_Connection != 0) {
+        return;
+    }
+    // Subscriptions that a peer still holds after it withdrew the interface would stay silent now: their subscribers
+    // are told, and can subscribe here.
+    for (std::size_t index = 0; index < m_States.size(); ++index) {
+        auto& state = m_States[index];
+        const std::lock_guard lock(state.mutex);
+        if (state.connection != 0 && state.connection != connection) {
+            if (const auto task = m_Task.lock()) {
+                task->unregisterSignal(state.connection, m_Attributes[index]);
+            }
+            state.connection = 0;
+            state.registrations.endAll();
+        }
+    }
+    m_Connection = connection;
+    m_Master.setAvailable(true);
+}
+
+void Facade::unbind(ConnectionId connection) {
+    if (m_Connection == connection) {
+        m_Master.setAvailable(false);
+        m_Connection = 0;
+    }
+}
+
+void Facade::call(comm::Call call) {
+    const ConnectionId connection = m_Connection;
+    const auto task = connection == 0 ? nullptr : m_Task.lock();
+    if (!task) {
+        return;
+    }
+    const std::size_t index = m_Type.type.indexOf(call.operation());
+    const auto& operation = m_Type.operations[index];
+    Json::Value args;
+    if (operation.writeArgument(call.argument(), args)) {
+        task->callMethod(connection, m_Operations[index], std::move(args),
+                         std::make_unique<ResultHandler>(operation, std::move(call)));
+    }
+}
+
+void Facade::signIn(comm::Registration registration) {
+    const std::size_t index = m_Type.type.indexOf(registration.attribute());
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (state.connection == 0) {
+        const ConnectionId connection = m_Connection;
+        if (!registerAt(connection, index)) {
+            return;  // the registration ends, so its subscriber is told and can try again
+        }
+        state.connection = connection;
+    }
+    state.registrations.add(std::move(registration));
+}
+
+void Facade::signOut(const comm::SubscriptionLink& link) {
+    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    state.registrations.remove(link);
+    // A peer that has withdrawn the interface isn't bothered; its registration serves the next observer, if it returns.
+    if (!state.registrations.empty() || state.connection == 0 || state.connection != m_Connection) {
+        return;
+    }
+    if (const auto task = m_Task.lock()) {
+        task->unregisterSignal(state.connection, m_Attributes[index]);
+    }
+    state.connection = 0;
+}
+
+bool Facade::registerAt(ConnectionId connection, std::size_t index) {
+    const auto task = connection == 0 ? nullptr : m_Task.lock();
+    return task && task->registerSignal(connection, m_Attributes[index],
+                                        std::make_shared<SignalHandler>(shared_from_this(), index, connection));
+}
+
+void Facade::signalArrived(std::size_t index, ConnectionId connection, const Json::Value& args) {
+    const auto value = comm::Value::make(m_Type.type.attributes[index]);
+    if (!m_Type.attributes[index].readStatus(args, value->record())) {
+        m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
+        return;
+    }
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (state.connection == connection) {
+        state.registrations.deliver(value);
+    }
+}
+
+void Facade::registrationEnded(std::size_t index, ConnectionId connection) {
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (state.connection == connection) {
+        state.connection = 0;
+        state.registrations.endAll();
+    }
+}
+
+std::vector<std::string> Facade::secretNames() const {
+    return secretNamesOf(m_Type, m_Operations, m_Attributes);
+}
+
+}  // namespace qo::iface::adaptor::jsonws

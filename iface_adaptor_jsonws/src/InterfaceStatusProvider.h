@@ -1,0 +1,39 @@
+#pragma once
+
+#include <qo/iface/adaptor/jsonws/ProviderBase.h>
+
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+namespace qo::iface::adaptor::jsonws {
+
+/// Tells peers which interfaces they can use here, and each change to those who registered for that.
+class InterfaceStatusProvider final : public ProviderBase {
+public:
+    static constexpr const char* Interface = "qo.iface.adaptor.jsonws.Interface";
+    static constexpr const char* Method = "GetAvailableInterfaces";
+    static constexpr const char* Signal = "UpdateInterface";
+
+    explicit InterfaceStatusProvider(const std::shared_ptr<JsonWsCommunicationTask>& task)
+        : ProviderBase(task, "", Interface) {}
+
+    void registered() override { setConnected(true); }
+
+    /// From any thread; the changes of one provider from one thread.
+    void publish(const ProviderBase& provider, bool available);
+
+    void connectionClosed(ConnectionId connection) override { unregisterClient(Signal, connection); }
+
+private:
+    Outcome request(const std::string& method, const Json::Value& args, const Json::Value& token,
+                    ConnectionId connection) override;
+    bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) override;
+    bool unregisterClient(const std::string& signal, ConnectionId connection) override;
+
+    std::mutex m_Mutex;
+    std::set<ConnectionId> m_Clients;  // guarded by m_Mutex
+};
+
+}  // namespace qo::iface::adaptor::jsonws

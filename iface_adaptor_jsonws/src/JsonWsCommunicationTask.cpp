@@ -1,0 +1,513 @@
+#include "ExternalServiceHandler.h"
+#include "Inbox.h"
+#include "InterfaceStatusProvider.h"
+
+#include <qo/iface/adaptor/jsonws/Facade.h>
+#include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
+
+#include <algorithm>
+#include <iterator>
+#include <regex>
+#include <string_view>
+
+namespace qo::iface::adaptor::jsonws {
+
+/// One message, with what all kinds of messages have in common.
+struct JsonWsCommunicationTask::Incoming {
+    ConnectionId connection;
+    const std::string& text;
+    const Json::Value& message;
+    std::string type;
+    MessageAddress address;
+
+    std::string interface() const { return address.name.substr(0, dot()); }
+    std::string member() const { return address.name.substr(dot() + 1); }
+    std::size_t dot() const { return address.name.rfind('.'); }
+};
+
+std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent, std::uint16_t port) {
+    std::shared_ptr<JsonWsCommunicationTask> task(new JsonWsCommunicationTask(std::move(agent)));
+    task->m_InterfaceStatus = std::make_shared<InterfaceStatusProvider>(task);
+    task->registerProvider(task->m_InterfaceStatus);
+    if (port != 0) {
+        task->addWebsocketServer(port);
+    }
+    return task;
+}
+
+JsonWsCommunicationTask::JsonWsCommunicationTask(core::Agent agent)
+    : m_Agent(std::move(agent)),
+      m_Inbox(std::make_unique<Inbox>([this] { wake(); })),
+      m_ExternalServices(std::make_unique<ExternalServiceHandler>(*this)) {}
+
+JsonWsCommunicationTask::~JsonWsCommunicationTask() {
+    if (m_Started) {
+        m_Log.warn("destroying JsonWsCommunicationTask without stopping before!");
+    }
+    m_Inbox->close();
+}
+
+void JsonWsCommunicationTask::addWebsocketServer(std::uint16_t port) {
+    m_Log.debug("add websocket server on port %u", port);
+    m_Endpoints.push_back(makeWebsocketServer(*m_Inbox, port));
+}
+
+void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
+    if (!std::regex_match(url, std::regex(R"(wss?://.+:\d+)"))) {
+        m_Log.error("ignoring invalid websocket URL: %s", url.c_str());
+        return;
+    }
+    m_Log.debug("add websocket client for URL %s", url.c_str());
+    m_Endpoints.push_back(makeWebsocketClient(*m_Inbox, url));
+}
+
+std::uint16_t JsonWsCommunicationTask::port() const {
+    const auto server = std::find_if(m_Endpoints.begin(), m_Endpoints.end(),
+                                     [](const auto& endpoint) { return endpoint->port() != 0; });
+    return server == m_Endpoints.end() ? 0 : (*server)->port();
+}
+
+void JsonWsCommunicationTask::boot() {
+    m_Log.debug("starting JsonWsCommunicationTask");
+    {
+        const std::lock_guard lock(m_Mutex);
+        if (std::exchange(m_Started, true)) {
+            return;
+        }
+    }
+    if (m_Endpoints.empty()) {
+        m_Log.warn("no connection sources defined!");
+    }
+    for (const auto& endpoint : m_Endpoints) {
+        endpoint->start();
+    }
+}
+
+void JsonWsCommunicationTask::finish() {
+    std::vector<ConnectionId> open;
+    {
+        const std::lock_guard lock(m_Mutex);
+        if (!std::exchange(m_Started, false)) {
+            return;
+        }
+        for (const auto& [id, connection] : m_Connections) {
+            open.push_back(id);
+        }
+    }
+    m_Log.debug("stopping JsonWsCommunicationTask");
+    m_Inbox->close();
+    m_Endpoints.clear();
+    for (const auto id : open) {
+        closeConnection(id);
+    }
+}
+
+bool JsonWsCommunicationTask::registerProvider(std::shared_ptr<ProviderBase> provider) {
+    {
+        const std::lock_guard lock(m_Mutex);
+        if (!m_Providers.emplace(ProviderKey(provider->component(), provider->interface()), provider).second) {
+            return false;
+        }
+        const auto secrets = provider->secretNames();
+        m_SecretNames.insert(m_SecretNames.end(), secrets.begin(), secrets.end());
+    }
+    provider->registered();
+    return true;
+}
+
+bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
+    const std::lock_guard lock(m_Mutex);
+    if (std::find(m_Facades.begin(), m_Facades.end(), facade) != m_Facades.end()) {
+        return false;
+    }
+    facade->attach(shared_from_this());
+    const auto secrets = facade->secretNames();
+    m_SecretNames.insert(m_SecretNames.end(), secrets.begin(), secrets.end());
+    m_Facades.push_back(std::move(facade));
+    return true;
+}
+
+// ---- Messages of this side
+
+bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, Json::Value args,
+                                         std::unique_ptr<IMethodCallResultHandler> handler) {
+    std::shared_ptr<IMessageQueue> queue;
+    std::uint32_t token = 0;
+    {
+        const std::lock_guard lock(m_Mutex);
+        const auto entry = m_Connections.find(connection);
+        if (!m_Started || entry == m_Connections.end()) {
+            return false;
+        }
+        if (++m_LastToken == 0) {
+            ++m_LastToken;  // an answer without a token counts as 0
+        }
+        token = m_LastToken;
+        entry->second.calls.insert_or_assign({operation, token}, std::move(handler));
+        queue = entry->second.queue;
+    }
+    push(connection, *queue, message::request(operation, std::move(args), token));
+    return true;
+}
+
+bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const MessageAddress& attribute,
+                                             std::shared_ptr<ISignalReceiveHandler> handler) {
+    std::shared_ptr<IMessageQueue> queue;
+    {
+        const std::lock_guard lock(m_Mutex);
+        const auto entry = m_Connections.find(connection);
+        if (!m_Started || entry == m_Connections.end()) {
+            return false;
+        }
+        if (entry->second.subscriptions.emplace(attribute, std::move(handler)).second) {
+            queue = entry->second.queue;
+        }
+    }
+    if (!queue) {
+        m_Log.error("registerSignal: signal already registered: %s.%s", attribute.component.c_str(),
+                    attribute.name.c_str());
+        return false;
+    }
+    push(connection, *queue, message::registration(attribute));
+    return true;
+}
+
+bool JsonWsCommunicationTask::unregisterSignal(ConnectionId connection, const MessageAddress& attribute) {
+    std::shared_ptr<ISignalReceiveHandler> handler;  // destroyed without the mutex
+    std::shared_ptr<IMessageQueue> queue;
+    {
+        const std::lock_guard lock(m_Mutex);
+        const auto entry = m_Connections.find(connection);
+        if (entry != m_Connections.end()) {
+            if (auto node = entry->second.subscriptions.extract(attribute)) {
+                handler = std::move(node.mapped());
+                queue = entry->second.queue;
+            }
+        }
+    }
+    if (!queue) {
+        m_Log.error("unregisterSignal: signal not registered: %s.%s", attribute.component.c_str(),
+                    attribute.name.c_str());
+        return false;
+    }
+    push(connection, *queue, message::unregistration(attribute));
+    return true;
+}
+
+void JsonWsCommunicationTask::send(ConnectionId connection, std::string text) {
+    std::shared_ptr<IMessageQueue> queue;
+    bool started = false;
+    {
+        const std::lock_guard lock(m_Mutex);
+        started = m_Started;
+        const auto entry = m_Connections.find(connection);
+        if (entry != m_Connections.end()) {
+            queue = entry->second.queue;
+        }
+    }
+    if (!started) {
+        m_Log.debug("discarding message; communication task has been shut down already");
+    } else if (!queue) {
+        m_Log.warn("failed to send message; unknown connection id: %u", connection);
+    } else {
+        push(connection, *queue, std::move(text));
+    }
+}
+
+void JsonWsCommunicationTask::push(ConnectionId connection, IMessageQueue& queue, std::string text) const {
+    if (m_MessageLog.isVerboseEnabled()) {
+        base::log::VerboseStream(&m_MessageLog, true) << "OUT c=" << connection << ": " << loggable(text);
+    }
+    queue.push(std::move(text));
+}
+
+void JsonWsCommunicationTask::providerStatusChanged(const ProviderBase& provider, bool available) {
+    m_InterfaceStatus->publish(provider, available);
+}
+
+std::vector<std::shared_ptr<ProviderBase>> JsonWsCommunicationTask::providers() const {
+    const std::lock_guard lock(m_Mutex);
+    std::vector<std::shared_ptr<ProviderBase>> providers;
+    std::transform(m_Providers.begin(), m_Providers.end(), std::back_inserter(providers),
+                   [](const auto& entry) { return entry.second; });
+    return providers;
+}
+
+std::vector<std::shared_ptr<Facade>> JsonWsCommunicationTask::facades() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Facades;
+}
+
+// ---- What happens at the endpoints
+
+void JsonWsCommunicationTask::wake() {
+    m_Agent.post([weak = weak_from_this()] {
+        if (const auto self = weak.lock()) {
+            self->processInbox();
+        }
+    });
+}
+
+void JsonWsCommunicationTask::processInbox() {
+    for (auto& event : m_Inbox->take()) {
+        switch (event.kind) {
+            case Inbox::Event::Kind::Opened:
+                openConnection(event.connection, std::move(event.queue));
+                break;
+            case Inbox::Event::Kind::Text:
+                processText(event.connection, event.text);
+                break;
+            case Inbox::Event::Kind::Closed:
+                closeConnection(event.connection);
+                break;
+        }
+    }
+    m_Inbox->endBatch();  // what came meanwhile is a job of its own, so that others on the agent get their turn
+}
+
+void JsonWsCommunicationTask::openConnection(ConnectionId connection, std::shared_ptr<IMessageQueue> queue) {
+    {
+        const std::lock_guard lock(m_Mutex);
+        m_Connections[connection].queue = std::move(queue);
+    }
+    m_Log.debug("connection opened (connectionId=%u)", connection);
+    m_ExternalServices->connectionOpened(connection);
+}
+
+void JsonWsCommunicationTask::closeConnection(ConnectionId connection) {
+    decltype(m_Connections)::node_type closed;
+    {
+        const std::lock_guard lock(m_Mutex);
+        closed = m_Connections.extract(connection);
+    }
+    if (!closed) {
+        m_Log.error("processCloseConnection: invalid message queue");
+        return;
+    }
+    m_Log.debug("connection closed (connectionId=%u)", connection);
+    m_ExternalServices->connectionClosed(connection);
+    for (const auto& provider : providers()) {
+        provider->connectionClosed(connection);
+    }
+    for (const auto& [key, handler] : closed.mapped().calls) {
+        handler->onBuiltinError(BuiltinError::NotProcessed);
+    }
+    for (const auto& [attribute, handler] : closed.mapped().subscriptions) {
+        handler->onRegistrationEnded();
+    }
+}
+
+// ---- Messages of the peers
+
+void JsonWsCommunicationTask::processText(ConnectionId connection, const std::string& text) {
+    struct Kind {
+        const char* type;
+        const char* nameKey;
+        void (JsonWsCommunicationTask::*process)(const Incoming&);
+    };
+    static constexpr Kind kinds[] = {
+        {"request", "method", &JsonWsCommunicationTask::processRequest},
+        {"result", "method", &JsonWsCommunicationTask::processResult},
+        {"signal", "signal", &JsonWsCommunicationTask::processSignal},
+        {"error", "method", &JsonWsCommunicationTask::processError},
+        {"register", "signal", &JsonWsCommunicationTask::processRegistration},
+        {"unregister", "signal", &JsonWsCommunicationTask::processRegistration},
+    };
+
+    if (m_MessageLog.isVerboseEnabled()) {
+        base::log::VerboseStream(&m_MessageLog) << "IN c=" << connection << ": " << loggable(text);
+    }
+    Json::Value parsed;
+    if (!message::read(text, parsed)) {
+        return refuseText(connection, text, "invalid JSON object: ");
+    }
+    const Json::Value& message = parsed;
+    const auto type = message::textOf(message::member(message, "type"));
+    const auto component = message::textOf(message::member(message, "component"));
+    if (!message.isObject() || !type || !component) {
+        return refuseText(connection, text, "invalid JSON message: ", type != "error");
+    }
+    const auto* const kind = std::find_if(std::begin(kinds), std::end(kinds),
+                                          [&type](const Kind& candidate) { return *type == candidate.type; });
+    if (kind == std::end(kinds)) {
+        base::log::WarnStream(&m_Log) << "unsupported message type \"" << *type << '"';
+        return send(connection, message::signalError({*component, ""}, BuiltinError::UnsupportedMessageType,
+                                                     "unsupported message type: '" + *type + "'"));
+    }
+    const bool concernsSignal = *type == "error" && message["method"].isNull();
+    const auto name = message::textOf(message[concernsSignal ? "signal" : kind->nameKey]);
+    if (!name) {
+        return refuseText(connection, text, "invalid JSON message: ", *type != "error");
+    }
+    const Incoming incoming{connection, text, message, *type, {*component, *name}};
+    if (concernsSignal && message["signal"].isNull()) {
+        return;  // an error about nothing
+    }
+    if (incoming.dot() == std::string::npos) {
+        return refuseName(incoming, kind->nameKey);
+    }
+    (this->*kind->process)(incoming);
+}
+
+void JsonWsCommunicationTask::processRequest(const Incoming& incoming) {
+    const auto& [component, name] = incoming.address;
+    const auto& token = incoming.message["token"];
+    const auto provider = findProvider(component, incoming.interface());
+    if (!provider) {
+        base::log::WarnStream(&m_Log) << "receiver not found (component=" << component
+                                      << ", interface=" << incoming.interface() << ')';
+        return send(incoming.connection,
+                    message::methodError(incoming.address, BuiltinError::InvalidMethod,
+                                         "method '" + name + "' not found in component '" + component + "'", token));
+    }
+    m_Log.verbose("found provider (component=%s, interface=%s)", component.c_str(), provider->interface().c_str());
+    if (!provider->handleRequest(incoming.member(), incoming.message["args"], token, incoming.connection)) {
+        base::log::WarnStream(&m_Log) << "failed to process JSON message: " << loggable(incoming.text);
+    }
+}
+
+void JsonWsCommunicationTask::processRegistration(const Incoming& incoming) {
+    const auto& [component, name] = incoming.address;
+    const auto provider = findProvider(component, incoming.interface());
+    if (!provider) {
+        base::log::WarnStream(&m_Log) << "receiver not found (component=" << component << ", signal=" << name << ')';
+        return send(incoming.connection, message::signalError(incoming.address, BuiltinError::InvalidSignal,
+                                                              "signal not found: '" + component + '.' + name + "'"));
+    }
+    const auto& forceSend = incoming.message["forceSend"];
+    const bool served =
+        incoming.type == "register"
+            ? provider->handleRegister(incoming.member(), forceSend.isBool() && forceSend.asBool(), incoming.connection)
+            : provider->handleUnregister(incoming.member(), incoming.connection);
+    if (!served) {
+        base::log::WarnStream(&m_Log) << "failed to process JSON message: " << loggable(incoming.text);
+    }
+}
+
+void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
+    const auto& token = incoming.message["token"];
+    if (!token.isNull() && !token.isUInt()) {
+        return refuseText(incoming.connection, incoming.text, "invalid JSON message: ");
+    }
+    if (const auto handler = takeCall(incoming)) {
+        handler->onResult(incoming.message["args"]);
+    }
+}
+
+void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
+    if (const auto handler = findSubscription(incoming, false)) {
+        handler->onSignal(incoming.message["args"]);
+    } else {
+        base::log::WarnStream(&m_Log) << "unexpected signal: " << loggable(incoming.text);
+    }
+}
+
+void JsonWsCommunicationTask::processError(const Incoming& incoming) {
+    if (incoming.message["method"].isNull()) {
+        if (const auto handler = findSubscription(incoming, true)) {
+            handler->onRegistrationEnded();
+        } else {
+            warnUnexpected(incoming);
+        }
+        return;
+    }
+    const auto handler = takeCall(incoming);
+    if (!handler) {
+        return;
+    }
+    const auto& error = incoming.message["builtinError"];
+    if (error.isNull()) {
+        return handler->onCustomError(incoming.message["customError"]);
+    }
+    const auto name = message::textOf(error).value_or("");
+    const auto known = builtinErrorOf(name);
+    if (!known) {
+        base::log::WarnStream(&m_Log) << "unexpected builtin error: " << name;
+    }
+    handler->onBuiltinError(known.value_or(BuiltinError::GeneralError));
+}
+
+/// An error is never answered: two peers would answer each other for ever.
+void JsonWsCommunicationTask::refuseText(ConnectionId connection, const std::string& text, const char* problem,
+                                         bool isAnswered) {
+    base::log::WarnStream(&m_MessageLog) << problem << loggable(text);
+    if (isAnswered) {
+        send(connection, message::signalError({}, BuiltinError::MalformedMessage, ""));
+    }
+}
+
+void JsonWsCommunicationTask::refuseName(const Incoming& incoming, const char* kind) {
+    const auto& name = incoming.address.name;
+    base::log::WarnStream(&m_Log) << "malformed " << kind << " name: \"" << name << '"';
+    if (incoming.type == "request") {
+        send(incoming.connection,
+             message::methodError(incoming.address, BuiltinError::InvalidMethod,
+                                  "malformed method name: '" + name + "'", incoming.message["token"]));
+    } else if (incoming.type != "error") {
+        send(incoming.connection,
+             message::signalError(incoming.address, BuiltinError::InvalidSignal, "malformed method name"));
+    }
+}
+
+void JsonWsCommunicationTask::warnUnexpected(const Incoming& incoming) const {
+    base::log::WarnStream(&m_Log) << "unexpected result message: \"" << loggable(incoming.text) << '"';
+}
+
+// ---- Looking things up
+
+std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::string& component,
+                                                                    const std::string& interface) const {
+    const std::lock_guard lock(m_Mutex);
+    const auto entry = m_Providers.find({component, interface});
+    return entry == m_Providers.end() ? nullptr : entry->second;
+}
+
+/// Removes the pending call that the message answers. Null, with a line in the log, when there is none.
+std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
+    const auto& token = incoming.message["token"];
+    if (token.isUInt()) {
+        const std::lock_guard lock(m_Mutex);
+        const auto connection = m_Connections.find(incoming.connection);
+        if (connection != m_Connections.end()) {
+            if (auto call = connection->second.calls.extract({incoming.address, token.asUInt()})) {
+                return std::move(call.mapped());
+            }
+        }
+    }
+    warnUnexpected(incoming);
+    return nullptr;
+}
+
+std::shared_ptr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming,
+                                                                                 bool remove) {
+    const std::lock_guard lock(m_Mutex);
+    const auto connection = m_Connections.find(incoming.connection);
+    if (connection == m_Connections.end()) {
+        return nullptr;
+    }
+    auto& subscriptions = connection->second.subscriptions;
+    const auto subscription = subscriptions.find(incoming.address);
+    if (subscription == subscriptions.end()) {
+        return nullptr;
+    }
+    auto handler = subscription->second;
+    if (remove) {
+        subscriptions.erase(subscription);
+    }
+    return handler;
+}
+
+/// What a log may show of a message: everything but secrets.
+std::string JsonWsCommunicationTask::loggable(const std::string& text) const {
+    std::vector<std::string> secretNames;
+    {
+        const std::lock_guard lock(m_Mutex);
+        secretNames = m_SecretNames;
+    }
+    const bool isSecret = std::any_of(secretNames.begin(), secretNames.end(), [&text](const std::string& name) {
+        return text.find(name) != std::string::npos;
+    });
+    return isSecret ? message::withoutArgs(text) : text;
+}
+
+}  // namespace qo::iface::adaptor::jsonws

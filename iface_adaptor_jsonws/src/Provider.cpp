@@ -1,0 +1,254 @@
+#include "Addresses.h"
+
+#include <qo/base/config/Configuration.h>
+#include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
+#include <qo/iface/adaptor/jsonws/Provider.h>
+
+#include <utility>
+
+namespace qo::iface::adaptor::jsonws {
+
+namespace {
+
+template <class Line>
+std::optional<std::size_t> find(const Line* lines, std::size_t count, const std::string& name) {
+    for (std::size_t index = 0; index < count; ++index) {
+        if (name == lines[index].name) {
+            return index;
+        }
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+/// The caller of the implementation for one request: knows where the answer has to go.
+class Provider::Request final : public comm::ICaller {
+public:
+    Request(std::shared_ptr<const Provider> provider, const Json::Value& token, ConnectionId connection)
+        : m_Provider(std::move(provider)),
+          m_Token(token),
+          m_Connection(connection) {}
+
+    const core::Agent& agent() const override { return m_Provider->m_Agent; }
+    void callEnded(core::Ref<const comm::PendingCall> call) override {
+        m_Provider->answer(*call, m_Token, m_Connection);
+    }
+
+private:
+    const std::shared_ptr<const Provider> m_Provider;
+    const Json::Value m_Token;
+    const ConnectionId m_Connection;
+};
+
+std::shared_ptr<Provider> Provider::create(const std::shared_ptr<JsonWsCommunicationTask>& task,
+                                           const ServedInterface& type, comm::DynamicProxy implementation,
+                                           std::string component) {
+    return std::shared_ptr<Provider>(new Provider(task, type, std::move(implementation), std::move(component)));
+}
+
+Provider::Provider(const std::shared_ptr<JsonWsCommunicationTask>& task, const ServedInterface& type,
+                   comm::DynamicProxy implementation, std::string component)
+    : ProviderBase(task, std::move(component), type.type.name),
+      m_Type(type),
+      m_Agent(task->agent()),
+      m_Implementation(std::move(implementation)),
+      m_Operations(addressesOf(this->component(), type.type, type.type.operations, type.type.operationCount)),
+      m_Attributes(addressesOf(this->component(), type.type, type.type.attributes, type.type.attributeCount)),
+      m_Log(typeid(Provider), type.type.name),
+      m_IsDynamic(
+          base::config::Configuration::getSection("interface").getBool("private_json_dynamic_subscriptions", false)),
+      m_States(type.type.attributeCount) {}
+
+void Provider::registered() {
+    m_Implementation.subscribe(weak_from_this(), m_Agent);
+}
+
+void Provider::availabilityChanged(bool available) {
+    if (!setConnected(available) || !available || m_IsDynamic) {
+        return;
+    }
+    for (std::size_t index = 0; index < m_States.size(); ++index) {
+        const std::lock_guard lock(m_States[index].mutex);
+        signIn(index);
+    }
+}
+
+ProviderBase::Outcome Provider::request(const std::string& method, const Json::Value& args, const Json::Value& token,
+                                        ConnectionId connection) {
+    const auto index = find(m_Type.type.operations, m_Type.type.operationCount, method);
+    if (!index) {
+        return Outcome::Unknown;
+    }
+    const auto refuse = [&](BuiltinError error) {
+        send(connection, message::methodError(m_Operations[*index], error, "", token));
+        return Outcome::Refused;
+    };
+    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.type.operations[*index],
+                                            std::make_shared<Request>(shared_from_this(), token, connection))) {
+        case Placement::Unreadable:
+            m_Log.error("failed to deserialize message!");
+            return refuse(BuiltinError::InvalidArguments);
+        case Placement::Unreachable:
+            return refuse(BuiltinError::NotProcessed);
+        case Placement::Placed:
+            break;
+    }
+    return Outcome::Served;
+}
+
+void Provider::answer(const comm::PendingCall& call, const Json::Value& token, ConnectionId connection) const {
+    const std::size_t index = m_Type.type.indexOf(call.operation());
+    const auto& operation = m_Type.operations[index];
+    const auto& address = m_Operations[index];
+    Json::Value record;
+    switch (call.status()) {
+        case comm::CallStatus::Answered:
+            m_Log.verbose("onResult() : senderHandle=%u", connection);
+            if (operation.writeResult(call.outcome(), record)) {
+                send(connection, message::result(address, std::move(record), token));
+            } else {
+                m_Log.error("failed to serialize message");
+                send(connection, message::methodError(address, BuiltinError::NotProcessed, "", token));
+            }
+            break;
+        case comm::CallStatus::Refused:
+            m_Log.warn("onError() : command=%s", call.operation().name);
+            if (operation.writeError) {
+                operation.writeError(call.outcome(), record);
+            }
+            send(connection, message::customError(address, std::move(record), token));
+            break;
+        case comm::CallStatus::Released:
+            m_Log.warn("onNotProcessed() : command=%s", call.operation().name);
+            send(connection, message::methodError(address, BuiltinError::NotProcessed, "", token));
+            break;
+    }
+}
+
+bool Provider::registerClient(const std::string& signalName, bool forceSend, ConnectionId connection) {
+    const auto index = find(m_Type.type.attributes, m_Type.type.attributeCount, signalName);
+    if (!index) {
+        return false;
+    }
+    std::string standIn;
+    if (forceSend) {
+        standIn = signal(*index, *comm::Value::make(m_Type.type.attributes[*index]), false);
+    }
+    if (!addClient(*index, connection, forceSend, std::move(standIn))) {
+        m_Log.verbose("client %u already registered", connection);
+        send(connection, message::signalError(m_Attributes[*index], BuiltinError::AlreadyRegistered,
+                                              "signal '" + signalName + "' is already registered"));
+    }
+    return true;
+}
+
+bool Provider::addClient(std::size_t index, ConnectionId connection, bool forceSend, std::string standIn) {
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (!state.clients.insert(connection).second) {
+        return false;
+    }
+    m_Log.debug("register client %u", connection);
+    signIn(index);
+    if (forceSend) {
+        send(connection, state.lastSignal.value_or(std::move(standIn)));
+    }
+    return true;
+}
+
+bool Provider::unregisterClient(const std::string& signalName, ConnectionId connection) {
+    const auto index = find(m_Type.type.attributes, m_Type.type.attributeCount, signalName);
+    if (!index) {
+        return false;
+    }
+    if (!removeClient(*index, connection)) {
+        m_Log.verbose("client %u was not registered", connection);
+        send(connection, message::signalError(m_Attributes[*index], BuiltinError::NotRegistered,
+                                              "signal '" + signalName + "' is not registered"));
+    }
+    return true;
+}
+
+void Provider::connectionClosed(ConnectionId connection) {
+    for (std::size_t index = 0; index < m_States.size(); ++index) {
+        removeClient(index, connection);
+    }
+}
+
+bool Provider::removeClient(std::size_t index, ConnectionId connection) {
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (state.clients.erase(connection) == 0) {
+        return false;
+    }
+    m_Log.debug("unregister client %u", connection);
+    if (m_IsDynamic && state.clients.empty()) {
+        state.subscription.signOut();
+        state.lastSignal.reset();
+    }
+    return true;
+}
+
+/// Under the attribute's mutex.
+void Provider::signIn(std::size_t index) {
+    auto& subscription = m_States[index].subscription;
+    if (!subscription) {
+        subscription =
+            comm::Subscription::signIn(m_Implementation, m_Type.type.attributes[index], weak_from_this(), m_Agent);
+    }
+}
+
+void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
+    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    std::string text = signal(index, *value, true);
+    if (text.empty()) {
+        m_Log.error("failed to serialize message!");
+        return;
+    }
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (!state.subscription.is(link)) {
+        return;
+    }
+    for (const auto client : state.clients) {
+        send(client, text);
+    }
+    state.lastSignal = std::move(text);
+}
+
+void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
+    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    const std::string text = message::signalError(m_Attributes[index], BuiltinError::RegistrationCancelled,
+                                                  "subscription cancelled from server");
+    auto& state = m_States[index];
+    const std::lock_guard lock(state.mutex);
+    if (!state.subscription.is(link)) {
+        return;
+    }
+    m_Log.warn("onCancel()");
+    state.subscription = {};
+    for (const auto client : state.clients) {
+        send(client, text);
+    }
+    state.clients.clear();
+    state.lastSignal.reset();
+}
+
+/// The message with the value; empty when it is a valid one that can't be written.
+std::string Provider::signal(std::size_t index, const comm::Value& value, bool valid) const {
+    Json::Value args;
+    if (!m_Type.attributes[index].writeStatus(value.record(), args)) {
+        if (valid) {
+            return {};
+        }
+        args = {};
+    }
+    return message::signal(m_Attributes[index], std::move(args), valid);
+}
+
+std::vector<std::string> Provider::secretNames() const {
+    return secretNamesOf(m_Type, m_Operations, m_Attributes);
+}
+
+}  // namespace qo::iface::adaptor::jsonws
