@@ -1,5 +1,7 @@
 #include "AgentProvider.h"
 
+#include <qo/base/os/ThreadName.h>
+
 #include <system_error>
 #include <utility>
 
@@ -13,15 +15,22 @@ const AgentProvider* AgentProvider::current() {
     return currentAgent;
 }
 
+AgentProvider::AgentProvider(const std::string& name, std::size_t threadCount)
+    : m_Name(name),
+      m_ThreadCount(threadCount),
+      m_Recorder(name, threadCount) {}
+
 bool AgentProvider::post(JobHandle&& job) {
     bool wake = false;
     {
         const std::lock_guard<std::mutex> lock(m_Mutex);
-        if (m_State != State::Held && m_State != State::Running) {
+        const bool accepted = m_State == State::Held || m_State == State::Running;
+        m_Recorder.jobPosted(accepted);
+        if (!accepted) {
             return false;
         }
         m_Queue.push(std::move(job));
-        // With more jobs than waiting threads, each of these has been woken already.
+        // When more jobs are queued than threads wait, each of these has been woken already.
         wake = m_State == State::Running && m_Queue.size() <= m_Waiting;
     }
     if (wake) {
@@ -30,7 +39,7 @@ bool AgentProvider::post(JobHandle&& job) {
     return true;
 }
 
-bool AgentProvider::start(const std::string& /*name*/) {
+bool AgentProvider::start() {
     {
         const std::lock_guard<std::mutex> lock(m_Mutex);
         if (m_State != State::Created) {
@@ -40,8 +49,8 @@ bool AgentProvider::start(const std::string& /*name*/) {
         m_Inside = m_ThreadCount;
     }
     try {
-        while (m_Threads.size() < m_ThreadCount) {
-            m_Threads.emplace_back([self = shared_from_this()] { self->work(); });
+        for (std::size_t thread = 0; thread < m_ThreadCount; ++thread) {
+            m_Threads.emplace_back([self = shared_from_this(), thread] { self->work(thread); });
         }
         return true;
     } catch (const std::system_error&) {
@@ -71,6 +80,11 @@ void AgentProvider::stop() {
     m_Wake.notify_all();
 }
 
+void AgentProvider::waitForEnd(std::chrono::steady_clock::time_point deadline) {
+    std::unique_lock<std::mutex> lock(m_Mutex);
+    m_Wake.wait_until(lock, deadline, [this] { return m_Inside == 0; });
+}
+
 void AgentProvider::join() {
     for (std::thread& thread : m_Threads) {
         if (thread.get_id() == std::this_thread::get_id()) {
@@ -81,11 +95,14 @@ void AgentProvider::join() {
     }
 }
 
-void AgentProvider::work() {
+void AgentProvider::work(std::size_t thread) {
     currentAgent = this;
+    base::os::setSystemThreadName(m_Recorder.threadStarted(thread));
     for (JobQueue jobs = nextJobs(); !jobs.empty(); jobs = nextJobs()) {
         while (Job* job = jobs.pop().release()) {
+            m_Recorder.jobStarted(thread, job->procedure());
             job->run();
+            m_Recorder.jobFinished(thread);
         }
     }
     leave();
@@ -106,10 +123,11 @@ JobQueue AgentProvider::nextJobs() {
 }
 
 void AgentProvider::leave() {
-    JobQueue abandoned;  // discarded after the lock: a job that ends may post, here too, or drop the last of an agent
+    JobQueue abandoned;  // discarded after the lock, because a job may post or drop an agent when it ends
     const std::lock_guard<std::mutex> lock(m_Mutex);
     if (--m_Inside == 0) {
         abandoned = std::move(m_Queue);
+        m_Wake.notify_all();
     }
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "../JobQueue.h"
+#include "../Recorder.h"
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <memory>
@@ -14,23 +16,27 @@ namespace qo::core::exec {
 
 /// What stands behind the handles of one agent: its queue and the threads that run it.
 ///
-/// The registry takes it through its one life: start (jobs are accepted and held), openStartGate (they run), stop (no
-/// more are accepted), join. Its threads own it together with the handles, so a job may drop the last handle to the
+/// The registry leads it through its one life: start (jobs are accepted and held), openStartGate (they run), stop (no
+/// more are accepted), join. The threads own it together with the handles, so a job may drop the last handle to the
 /// agent it runs on.
 class AgentProvider : public std::enable_shared_from_this<AgentProvider> {
 public:
-    explicit AgentProvider(std::size_t threadCount) : m_ThreadCount(threadCount) {}
+    AgentProvider(const std::string& name, std::size_t threadCount);
+
+    const std::string& name() const { return m_Name; }
+    Agents::Recorder& recorder() { return m_Recorder; }
 
     /// From any thread. A refused job stays with the caller.
     bool post(JobHandle&& job);
 
-    /// False when the agent has been started or stopped before, or when a thread can't be created; the agent is then
-    /// stopped. Called, like join, by one thread at a time.
-    bool start(const std::string& name);
+    /// False when the agent was started or stopped before, or when a thread can't be created; the agent is then
+    /// stopped.
+    bool start();
     void openStartGate();
 
     /// Returns at once. What the agent has accepted still runs, unless the gate never opened: then it is discarded.
     void stop();
+    void waitForEnd(std::chrono::steady_clock::time_point deadline);
 
     /// Waits for the threads to end. A thread that joins its own agent isn't waited for; it ends after its job.
     void join();
@@ -47,19 +53,21 @@ private:
         Ended      // does neither
     };
 
-    void work();
+    void work(std::size_t thread);
     JobQueue nextJobs();
     void leave();
 
+    const std::string m_Name;
     const std::size_t m_ThreadCount;
-    std::vector<std::thread> m_Threads;  // used by start and join only
+    Agents::Recorder m_Recorder;
+    std::vector<std::thread> m_Threads;  // used by start and join only, which the registry calls one after the other
 
-    std::mutex m_Mutex;  // guards what follows
-    std::condition_variable m_Wake;
+    std::mutex m_Mutex;              // guards what follows
+    std::condition_variable m_Wake;  // a job to run, a new state, or the last thread has left
     State m_State = State::Created;
     JobQueue m_Queue;
-    std::size_t m_Waiting = 0;  // threads that wait for m_Wake
-    std::size_t m_Inside = 0;   // threads that haven't left yet
+    std::size_t m_Waiting = 0;  // threads that wait for a job
+    std::size_t m_Inside = 0;   // threads that haven't left
 };
 
 }  // namespace qo::core::exec

@@ -1,0 +1,57 @@
+#include "Watchdog.h"
+
+#include "Recorder.h"
+#include "exec/AgentProvider.h"
+
+#include <qo/base/os/ThreadName.h>
+
+namespace qo::core {
+
+Agents::Watchdog::Watchdog(const Agents& agents, std::chrono::milliseconds cycle,
+                           std::chrono::milliseconds statisticsCycle)
+    : m_Agents(agents),
+      m_Cycle(cycle),
+      m_StatisticsCycle(statisticsCycle),
+      m_Thread([this] { watch(); }) {}
+
+Agents::Watchdog::~Watchdog() {
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        m_Stop = true;
+    }
+    m_Wake.notify_one();
+    m_Thread.join();
+}
+
+void Agents::Watchdog::watch() {
+    base::os::setSystemThreadName("watchdog");
+    std::chrono::milliseconds sinceStatistics{0};
+    std::unique_lock<std::mutex> lock(m_Mutex);
+    while (!m_Stop) {
+        reportOverdueJobs();
+        if (m_StatisticsCycle.count() != 0) {
+            if (sinceStatistics >= m_StatisticsCycle) {
+                m_Agents.printStatistics();
+                sinceStatistics = {};
+            }
+            sinceStatistics += m_Cycle;
+        }
+        m_Wake.wait_for(lock, m_Cycle, [this] { return m_Stop; });
+    }
+}
+
+void Agents::Watchdog::reportOverdueJobs() const {
+    for (const auto& agent : m_Agents.all()) {
+        const std::chrono::milliseconds timeout = agent->recorder().watchdogTimeout();
+        for (const Recorder::RunningJob& job : agent->recorder().runningJobs()) {
+            if (job.elapsed >= timeout) {
+                m_Log.warn(
+                    "time:%lu(%lu) agent:%s proc:%s",
+                    static_cast<unsigned long>(std::chrono::round<std::chrono::milliseconds>(job.elapsed).count()),
+                    static_cast<unsigned long>(timeout.count()), job.thread.c_str(), job.procedure.c_str());
+            }
+        }
+    }
+}
+
+}  // namespace qo::core
