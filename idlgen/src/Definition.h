@@ -95,6 +95,7 @@ struct CatalogueEntry {
     Server server;
     std::size_t operationCount;
     std::size_t attributeCount;
+    bool isLate;  // offered by the SDK object's own type only
     int line;
 
     std::string fullName() const { return package + '.' + name; }

@@ -24,4 +24,13 @@ void emitSdkHeaders(const Layout& layout, Outputs& outputs);
 /// and the tables of operations and attributes.
 void emitPlatformTypes(const Model& model, Outputs& outputs);
 
+/// For the JSON adaptors: beside each operation and attribute, how its records are read and written.
+void emitJsonTables(const Model& model, Outputs& outputs);
+
+/// For the function-call adaptors: client objects, and facades to an application's implementation.
+void emitCallAdaptors(const Model& model, Outputs& outputs);
+
+/// The SDK object's getters and setters, for all interfaces of the catalogue.
+void emitSdkObject(const Model& model, Outputs& outputs);
+
 }  // namespace idlgen

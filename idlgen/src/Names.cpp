@@ -63,16 +63,31 @@ std::string initialValue(const Member& member, const NameOf& nameOf) {
     return meaning(member.type).name == "bool" ? " = false" : " = 0";
 }
 
+std::string packageSpace(const std::string& package) {
+    return replaced(package, ".", "::");
+}
+
 std::string packageSpace(const Definition& definition) {
-    return replaced(definition.package, ".", "::");
+    return packageSpace(definition.package);
+}
+
+std::string path(const std::string& fullName) {
+    return replaced(fullName, ".", "/");
 }
 
 std::string path(const Definition& definition) {
-    return replaced(definition.fullName(), ".", "/");
+    return path(definition.fullName());
 }
 
 std::string fullName(const TypeDefinition& type) {
     return "sdk::" + packageSpace(*type.home) + "::" + scopeOf(*type.home) + "::" + type.name;
+}
+
+NameOf namesBesideRecords(const Definition& interface) {
+    return [&interface](const TypeDefinition& type) {
+        const std::string& name = type.platformName.empty() ? type.name : type.platformName;
+        return type.home == &interface ? "Records::" + name : fullName(type);
+    };
 }
 
 NameOf shortNames(const Definition& where, const std::vector<Member>& members) {
@@ -90,6 +105,12 @@ NameOf shortNames(const Definition& where, const std::vector<Member>& members) {
         }
         return type.home->package == where.package && !isHidden(scoped) ? scoped : "::qo::" + fullName(type);
     };
+}
+
+std::string table(const std::string& type, const std::string& name, const std::string& lines) {
+    return lines.empty() ? ""
+                         : fill("constexpr ${type} ${name}[] = {\n    ${lines}\n};",
+                                {{"type", type}, {"name", name}, {"lines", lines}});
 }
 
 std::string contextName(const std::vector<Member>& members) {

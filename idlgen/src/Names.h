@@ -23,17 +23,25 @@ std::string parameter(const Member& member, const NameOf& nameOf);
 std::string initialValue(const Member& member, const NameOf& nameOf);
 
 /// "com::corvane::navigation"
+std::string packageSpace(const std::string& package);
 std::string packageSpace(const Definition& definition);
 
 /// "com/corvane/navigation/Lifecycle"
+std::string path(const std::string& fullName);
 std::string path(const Definition& definition);
 
 /// A type's name from anywhere on the platform's side: "sdk::com::corvane::navigation::InfoTypes::Image"
 std::string fullName(const TypeDefinition& type);
 
+/// The same for code that calls the interface's records Records, and finds its own types there.
+NameOf namesBesideRecords(const Definition& interface);
+
 /// A type's name inside the header of the application's side that defines it or uses it: as short as a reader would
 /// write it. Members hide what is called like them, therefore they have to be known.
 NameOf shortNames(const Definition& where, const std::vector<Member>& members);
+
+/// A constant table, "constexpr <type> <name>[] = {...};", or nothing without lines, which C++ has no array for.
+std::string table(const std::string& type, const std::string& name, const std::string& lines);
 
 /// The name of the void* that comes with every call and goes back with its outcome: "context", unless a member has it.
 std::string contextName(const std::vector<Member>& members);

@@ -201,13 +201,6 @@ std::string header(const Definition& definition, const Model& model) {
     return wrap(fill(headerText, {{"includes", includes(definition)}, {"content", content}}));
 }
 
-/// "constexpr ::qo::comm::OperationType operations[] = {...};", or nothing without lines, which C++ has no array for.
-std::string table(const std::string& type, const std::string& name, const std::string& lines) {
-    return lines.empty() ? ""
-                         : fill("constexpr ::qo::comm::${type} ${name}[] = {\n    ${lines}\n};",
-                                {{"type", type}, {"name", name}, {"lines", lines}});
-}
-
 std::string tables(const Definition& interface) {
     const auto recordType = [&](const std::string& name) { return ", &recordType<" + name + '>'; };
     const std::string scope = interface.name + "::";
@@ -225,8 +218,8 @@ std::string tables(const Definition& interface) {
                          {"package", packageSpace(interface)},
                          {"name", interface.name},
                          {"fullName", interface.fullName()},
-                         {"tables", joinTexts({table("OperationType", "operations", operations),
-                                               table("AttributeType", "attributes", attributes)},
+                         {"tables", joinTexts({table("::qo::comm::OperationType", "operations", operations),
+                                               table("::qo::comm::AttributeType", "attributes", attributes)},
                                               "\n\n")},
                          {"operations", operations.empty() ? "nullptr, 0" : "operations, std::size(operations)"},
                          {"attributes", attributes.empty() ? "nullptr, 0" : "attributes, std::size(attributes)"}}));

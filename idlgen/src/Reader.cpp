@@ -114,12 +114,14 @@ public:
     Catalogue catalogue() {
         Catalogue catalogue{m_File, {}};
         Server server = Server::BusinessLogic;
+        bool isLate = false;
         while (!next().text.empty()) {
             if (acceptWords("served by")) {
                 server = serverName();
+                isLate = accept(",") && acceptWords("set through DuvodarUDImpl");
                 expect(":");
             }
-            CatalogueEntry entry{{}, {}, server, 0, 0, next().line};
+            CatalogueEntry entry{{}, {}, server, 0, 0, isLate, next().line};
             entry.package = dottedName(entry.name);
             entry.operationCount = count();
             expect("operations");

@@ -94,6 +94,9 @@ int generate(const fs::path& definitions, const fs::path& target) {
     Outputs outputs;
     emitSdkHeaders(layout, outputs);
     emitPlatformTypes(model, outputs);
+    emitJsonTables(model, outputs);
+    emitCallAdaptors(model, outputs);
+    emitSdkObject(model, outputs);
     for (const Output& output : outputs) {
         if (!write(target / output.path, output.text)) {
             std::cerr << "can't write " << (target / output.path).string() << '\n';
