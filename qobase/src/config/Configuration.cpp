@@ -25,14 +25,13 @@ void publish(std::shared_ptr<const ConfigurationImpl> configuration) {
 
 // Lets `load` add to a copy of the settings, so that nobody ever reads half of them.
 template <typename Load>
-auto addToCurrent(Load load) {
+void addToCurrent(Load load) {
     const std::lock_guard lock(loadMutex);
     const auto previous = getCurrent();
     const auto next = previous ? std::make_shared<ConfigurationImpl>(*previous) : std::make_shared<ConfigurationImpl>();
     ConfigurationImpl::Loader loader(*next);
-    const bool isLoaded = load(loader);
+    load(loader);
     publish(next);
-    return isLoaded;
 }
 
 }  // namespace
@@ -50,15 +49,17 @@ Section Configuration::getSection(std::string_view name) {
 }
 
 void Configuration::loadCommandLine(int argc, const char* const* argv) {
-    addToCurrent([&](auto& loader) { return loader.loadCommandLine(argc, argv); });
+    addToCurrent([&](auto& loader) { loader.loadCommandLine(argc, argv); });
 }
 
 bool Configuration::loadFile(const std::string& path, bool scrambled) {
-    return addToCurrent([&](auto& loader) { return loader.loadFile(path, scrambled); });
+    bool isLoaded = false;
+    addToCurrent([&](auto& loader) { isLoaded = loader.loadFile(path, scrambled); });
+    return isLoaded;
 }
 
 void Configuration::loadString(std::string_view text) {
-    addToCurrent([&](auto& loader) { return loader.loadString(text); });
+    addToCurrent([&](auto& loader) { loader.loadString(text); });
 }
 
 void Configuration::clear() {

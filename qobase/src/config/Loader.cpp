@@ -4,12 +4,13 @@
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/log/Context.h>
+#include <qo/base/log/KPIMonitor.h>
 #include <qo/base/strings/Text.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <vector>
 
 namespace qo::base::config {
 
@@ -24,7 +25,7 @@ constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view whitespace = " \t\r\n";
 
-constexpr int maximumIncludeDepth = 100;
+constexpr int maximumIncludeDepth = 30;
 
 // One more than `maximum` bytes tell that there is more.
 std::string readUpTo(std::istream& stream, std::size_t maximum) {
@@ -49,7 +50,8 @@ bool isSameFile(const std::string& left, const std::string& right) {
 // A few lines can ask for endless work: a value that doubles itself in each line, files that include each other a
 // thousand times, a device without an end. So a load may use this much for all the text that it reads and inserts.
 struct ConfigurationImpl::Loader::Allowance {
-    static constexpr std::size_t perSetting = 64;  // what a short one needs in memory, roughly
+    static constexpr std::size_t perLine = 64;  // what a short setting needs in memory, roughly
+    static constexpr std::size_t perInclude = 4096;
 
     std::size_t bytesLeft = 16 * 1024 * 1024;
     bool isExceeded = false;
@@ -61,13 +63,12 @@ ConfigurationImpl::Loader::Loader(ConfigurationImpl& configuration, const Loader
       m_Includer(includer),
       m_Section(&configuration.getSection(mainSection)) {}
 
-bool ConfigurationImpl::Loader::loadCommandLine(int argc, const char* const* argv) {
+void ConfigurationImpl::Loader::loadCommandLine(int argc, const char* const* argv) {
     m_Unit = "argument ";
     for (m_LineNumber = 1; m_LineNumber < argc; ++m_LineNumber) {
         *m_Allowance = {};  // a file that is too large doesn't spoil the next argument
         processArgument(argv[m_LineNumber]);
     }
-    return true;
 }
 
 bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled) {
@@ -77,6 +78,7 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
         configurationLog.error("Can't open configuration file '%s'", path.c_str());
         return false;
     }
+    const log::KPIMonitor monitor(typeid(Loader), "load_buffered", path);
     const std::string content = readUpTo(file, m_Allowance->bytesLeft);
     if (file.bad()) {
         configurationLog.error("Can't read configuration file '%s'", path.c_str());
@@ -93,6 +95,7 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
 }
 
 bool ConfigurationImpl::Loader::loadString(std::string_view text) {
+    const log::KPIMonitor monitor(typeid(Loader), "ProcessFile", m_FileName);
     if (!spend(text.size())) {
         return false;
     }
@@ -123,8 +126,9 @@ void ConfigurationImpl::Loader::processArgument(std::string_view argument) {
 }
 
 void ConfigurationImpl::Loader::processLine(std::string_view line) {
+    // A NUL, which no text has, ends a line like a comment: names and log messages stay whole.
     line = strings::trim(line.substr(0, line.find_first_of("#\0"sv)), whitespace);
-    if (line.empty()) {
+    if (line.empty() || !spend(Allowance::perLine)) {
         return;
     }
     if (line.front() == '[') {
@@ -153,9 +157,6 @@ void ConfigurationImpl::Loader::processLine(std::string_view line) {
 }
 
 void ConfigurationImpl::Loader::processSetting(std::string_view key, std::string_view value, Condition condition) {
-    if (!spend(Allowance::perSetting)) {
-        return;
-    }
     const bool isAppended = strings::endsWith(key, "+");
     key = strings::trimRight(strings::trimRight(key, "+"), blanks);
 
@@ -167,6 +168,9 @@ void ConfigurationImpl::Loader::processSetting(std::string_view key, std::string
 
     bool isResolved = true;
     const std::string text = expand(strings::trimLeft(value, blanks), isResolved);
+    if (m_Allowance->isExceeded) {
+        return;  // the text isn't complete
+    }
     if (condition != Condition::isResolved || (isResolved && !text.empty())) {
         if (isAppended) {
             append(section->second, key, text);
@@ -209,6 +213,9 @@ const std::string* ConfigurationImpl::Loader::findReferenced(std::string_view re
 }
 
 void ConfigurationImpl::Loader::include(const std::string& path, bool scrambled) {
+    if (!spend(Allowance::perInclude)) {
+        return;
+    }
     const std::string fullPath = (std::filesystem::path(m_FileName).parent_path() / path).string();
 
     int depth = 0;

@@ -16,7 +16,7 @@ public:
     // The includer, if there is one, outlives the new loader.
     explicit Loader(ConfigurationImpl& configuration, const Loader* includer = nullptr);
 
-    bool loadCommandLine(int argc, const char* const* argv);
+    void loadCommandLine(int argc, const char* const* argv);
     bool loadFile(const std::string& path, bool scrambled);
     bool loadString(std::string_view text);
 

@@ -1,0 +1,228 @@
+#include "LogRecorder.h"
+
+#include <qo/base/config/Configuration.h>
+#include <qo/base/config/ScrambledFile.h>
+#include <qo/base/os/File.h>
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+namespace qo::base::config {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class ConfigurationTest : public testing::Test {
+protected:
+    ConfigurationTest() {
+        std::string pattern = testing::TempDir() + "configurationXXXXXX";
+        m_Directory = mkdtemp(pattern.data());
+        setenv("CONFIGURATION_TEST", "value", 1);
+        unsetenv("CONFIGURATION_TEST_UNSET");
+    }
+    ~ConfigurationTest() override {
+        Configuration::clear();
+        std::filesystem::remove_all(m_Directory);
+    }
+
+    std::string path(const std::string& name) const { return m_Directory + "/" + name; }
+
+    std::string write(const std::string& name, const std::string& text) const {
+        std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
+        std::ofstream(path(name), std::ios::binary) << text;
+        return path(name);
+    }
+
+    static std::string get(const std::string& section, const std::string& key) {
+        return Configuration::getSection(section).getValue(key).toString();
+    }
+
+    LogRecorder m_Log;
+
+private:
+    std::string m_Directory;
+};
+
+TEST_F(ConfigurationTest, linesBecomeSettings) {
+    struct Case {
+        const char* text;
+        const char* section;
+        const char* key;
+        const char* expected;  // as Value::toString() shows it
+    };
+    const Case cases[] = {
+        {"a = 1 # note", "main", "a", R"({"1"})"},
+        {"A=1\r\na=2\r\n", "MAIN", "a", R"({"2"})"},
+        {"a=", "main", "a", R"({""})"},
+        {"a=b=c", "main", "a", R"({"b=c"})"},
+        {"url=x#y", "main", "url", R"({"x"})"},
+        {"#a=1", "main", "a", "{}"},
+        {"\xEF\xBB\xBF[s]\na=1", "s", "a", R"({"1"})"},
+        {"b=1\n\xEF\xBB\xBF"
+         "a=1",
+         "main", "a", "{}"},
+        // Sections
+        {"[[net]]\na=1", "Net", "a", R"({"1"})"},
+        {"[ net ]\na=1", "net", "a", "{}"},
+        {"[ net ]\na=1", " net ", "a", R"({"1"})"},
+        {"[x]\n a . b .c=1", "a . b", "c", R"({"1"})"},
+        // Conditions and lists
+        {"a=1\na?=2", "main", "a", R"({"1"})"},
+        {"a ?= 2", "main", "a", R"({"2"})"},
+        {"a=1\na=?${none.x}", "main", "a", R"({"1"})"},
+        {"a=1\na=?", "main", "a", R"({"1"})"},
+        {"a=1\na=? 2", "main", "a", R"({"2"})"},
+        {"a=?x%CONFIGURATION_TEST_UNSET%", "main", "a", "{}"},
+        {"a+=1\na += 2\ns.k+=x", "main", "a", R"({"1","2"})"},
+        {"a+=1\na+=2\na=3", "main", "a", R"({"3"})"},
+        // References
+        {"a=x\nb=<${a}${a}>", "main", "b", R"({"<xx>"})"},
+        {"b=${a}\na=x", "main", "b", R"({""})"},
+        {"[s]\na=x\n[t]\na=y\ns.b=${a}${s.a}", "s", "b", R"({"yx"})"},
+        {"a.b.c=1\n[a]\nb.c=2\nd=${a.b.c}", "a", "d", R"({""})"},
+        {"a=${a${b}}", "main", "a", R"({"}"})"},
+        {"a=$%CONFIGURATION_TEST %!", "main", "a", R"({"$value!"})"},
+        {"a=%CONFIGURATION_TEST_UNSET%", "main", "a", R"({""})"},
+        {"a=100%%", "main", "a", R"({"100%"})"},
+    };
+    for (const Case& c : cases) {
+        Configuration::clear();
+        Configuration::loadString(c.text);
+        EXPECT_EQ(get(c.section, c.key), c.expected) << c.text;
+    }
+}
+
+TEST_F(ConfigurationTest, theCommandLineSetsKeysAndReadsFiles) {
+    const std::string file = "--config+=" + write("a.cfg", "b=2\n[s]\nk=from file\n");
+    const char* const arguments[] = {"program", "--a=1", "b", "", "--verbose", file.c_str(), "--s.k+=x?"};
+    Configuration::loadCommandLine(7, arguments);
+
+    EXPECT_EQ(get("main", "a"), R"({"1"})");
+    EXPECT_EQ(get("main", "b"), R"({"2"})");
+    EXPECT_EQ(get("s", "k"), R"({"from file","x?"})");
+    EXPECT_THAT(m_Log.takeTexts(), ElementsAre("skipping invalid command line option: 'b'"));
+}
+
+TEST_F(ConfigurationTest, includesAreFoundNextToTheirIncluder) {
+    const std::string base =
+        write("etc/base.cfg", "[s]\ninclude=ignored.cfg\n[main]\ninclude=./more/other.cfg\nb=${a}\n");
+    write("etc/more/other.cfg", "include=../last.cfg\n[t]\nx=1\n");
+    write("etc/last.cfg", "a=last\n");
+
+    EXPECT_TRUE(Configuration::loadFile(base));
+
+    EXPECT_EQ(get("main", "b"), R"({"last"})") << "and read before the next line";
+    EXPECT_EQ(get("t", "x"), R"({"1"})");
+    EXPECT_THAT(m_Log.takeTexts(), Not(Contains(HasSubstr("ignored.cfg"))));
+}
+
+TEST_F(ConfigurationTest, tellsWhatIsWrongAndWhereAndGoesOn) {
+    const std::string first = write("first.cfg", "no setting\ninclude=missing.cfg\ninclude=second.cfg\na=1\n");
+    const std::string second = write("second.cfg", "include=first.cfg\nb=1\n");
+    const std::string missing = path("missing.cfg");
+
+    EXPECT_TRUE(Configuration::loadFile(first));
+
+    EXPECT_EQ(get("main", "a") + get("main", "b"), R"({"1"}{"1"})");
+    const std::string chain = "'" + first + "' -> '" + second + "' -> '" + first + "'";
+    EXPECT_THAT(m_Log.takeTexts(),
+                testing::IsSupersetOf({"missing '=' sign line 1 file \"" + first + "\"",
+                                       "Can't open configuration file '" + missing + "'",
+                                       "'" + missing + "' is included by line 2 of file \"" + first + "\"",
+                                       "configuration file includes itself, ignored: " + chain}));
+
+    Configuration::loadString("no setting");
+    EXPECT_THAT(m_Log.takeTexts(), ElementsAre("missing '=' sign in \"no setting\""));
+    EXPECT_FALSE(Configuration::loadFile(missing));
+    EXPECT_FALSE(Configuration::loadFile(path("")));
+    EXPECT_THAT(m_Log.takeTexts(), Contains("Can't read configuration file '" + path("") + "'"));
+}
+
+TEST_F(ConfigurationTest, staysBoundedWhateverAFileHolds) {
+    std::string doubling = "a=xxxxxxxxxxxxxxxx\n";
+    for (int i = 0; i < 64; ++i) {
+        doubling += "a=${a}${a}\n";
+    }
+    for (int i = 0; i < 50; ++i) {  // each file includes the next one twice
+        const std::string next = "include=" + std::to_string(i + 1) + ".cfg\n";
+        write(std::to_string(i) + ".cfg", next + next);
+    }
+    std::string noise;
+    for (unsigned i = 0, random = 1; i < 20000; ++i, random = random * 1103515245 + 12345) {
+        noise += "=+?.[]${}%#\n\r\0 a\xFF"[random >> 16 & 15];
+    }
+
+    for (const std::string& text : {doubling, "include=" + path("0.cfg"), std::string("include=/dev/zero"), noise,
+                                    "a=" + std::string(40 << 20, 'x')}) {
+        Configuration::clear();
+        Configuration::loadString(text + "\n");
+        EXPECT_LT(get("main", "a").size(), 20u << 20);
+    }
+    Configuration::loadString("after=1");
+    EXPECT_EQ(get("main", "after"), R"({"1"})");
+    EXPECT_THAT(m_Log.takeTexts(), Contains(HasSubstr("configuration is too large, reading ends at line ")));
+}
+
+TEST_F(ConfigurationTest, scrambledFilesAreRecognised) {
+    const std::string text = "[s]\na=secret\n";
+    const std::string plain = write("plain.cfg", text);
+    const std::string scrambled = path("scrambled.cfg");
+    ASSERT_TRUE(writeScrambledFile(scrambled, text));
+
+    std::ostringstream content;
+    content << std::ifstream(scrambled, std::ios::binary).rdbuf();
+    EXPECT_THAT(content.str(), Not(HasSubstr("secret")));
+
+    for (const std::string& line : {"include=" + scrambled, "bincfg=" + scrambled, "config=" + plain}) {
+        Configuration::clear();
+        Configuration::loadString(line);
+        EXPECT_EQ(get("s", "a"), R"({"secret"})") << line;
+    }
+
+    Configuration::clear();
+    EXPECT_FALSE(Configuration::loadFile(plain, true));
+    EXPECT_EQ(get("s", "a"), "{}");
+    EXPECT_FALSE(writeScrambledFile(path("missing/x.cfg"), text));
+}
+
+TEST_F(ConfigurationTest, isDumpedInTheOrderOfNames) {
+    Configuration::loadString("b=1\nB+=2\na=x\n[dlt]\n");
+    m_Log.takeTexts();
+    Configuration::dump();
+    EXPECT_THAT(m_Log.takeTexts(),
+                ElementsAre("Configuration contains 2 sections", "Section dlt contains 0 values",
+                            "Section main contains 2 values", R"(main.a = {"x"})", R"(main.b = {"1","2"})"));
+}
+
+TEST_F(ConfigurationTest, isReadWhileAnotherThreadLoads) {
+    Configuration::loadString("a=0\nb=0");
+    std::atomic<bool> isLoaded{false};
+    std::thread reader([&] {
+        while (!isLoaded) {
+            const Section section = Configuration::getSection("main");
+            EXPECT_EQ(section.getString("a"), section.getString("b")) << "half a load";
+        }
+    });
+    for (int i = 0; i < 200; ++i) {
+        Configuration::loadString("a=" + std::to_string(i) + "\nb=" + std::to_string(i));
+    }
+    isLoaded = true;
+    reader.join();
+}
+
+TEST_F(ConfigurationTest, aFileExistsUnlessItIsADirectory) {
+    EXPECT_TRUE(os::File::exists(write("a", "")));
+    EXPECT_FALSE(os::File::exists(path("")));
+    EXPECT_FALSE(os::File::exists(path("b")));
+    EXPECT_FALSE(os::File::exists(""));
+}
+
+}  // namespace qo::base::config
