@@ -1,0 +1,32 @@
+// Starts the deployment that the configuration names, and ends it when its components have talked to each other:
+//
+//     cd examples/deployment && example_deployment --config+=deployment.cfg
+#include "Neighbours.h"
+
+#include <qo/app/deploy/Deploy.h>
+#include <qo/base/config/Configuration.h>
+
+#include <fstream>
+#include <iostream>
+#include <iterator>
+#include <string>
+
+int main(int argc, char** argv) {
+    using qo::base::config::Configuration;
+    Configuration::loadCommandLine(argc, argv);
+    const std::string scriptName = Configuration::getSection("bl_client").getString("deploy");
+    std::ifstream file(scriptName);
+    const std::string script{std::istreambuf_iterator<char>(file), {}};
+
+    example::registerNeighbours([](const std::string& sentence) { std::cout << sentence + "\n"; });
+    qo::app::deploy::registerManagers();
+
+    qo::app::deploy::Deploy deployer;
+    if (!deployer.start(scriptName, script)) {
+        std::cerr << "'" << scriptName << "' can't be deployed\n";
+        return 1;
+    }
+    deployer.savePersistency(false);
+    deployer.stop();
+    return 0;
+}

@@ -1,0 +1,160 @@
+#include "Components.h"
+#include "LogRecorder.h"
+
+#include <qo/app/manager/SystemInformationInterface.h>
+#include <qo/base/config/Configuration.h>
+#include <qo/comm/Call.h>
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <future>
+#include <memory>
+#include <string>
+
+namespace {
+
+using namespace qo;
+using app::manager::Conjunctions;
+using app::manager::Desires;
+using app::manager::SystemInformationInterface;
+using testing::ElementsAre;
+
+class DeployTest : public testing::Test {
+protected:
+    DeployTest() { Components::registerOnce(); }
+    ~DeployTest() override { base::config::Configuration::clear(); }
+
+    bool start(const std::string& instances, const std::string& settings = "") {
+        return m_Deployer.start("deploy.json", "{" + settings + "\"Instances\": [" + instances + "]}");
+    }
+
+    Components m_Components;
+    LogRecorder m_Log;
+    app::deploy::Deploy m_Deployer;  // ends first
+};
+
+TEST_F(DeployTest, leadsComponentsThroughTheirLife) {
+    EXPECT_TRUE(start(R"({"Names": ["A", "B", "Alone"], "ServiceAgent": "Shared"})"));
+    m_Deployer.savePersistency(false);
+    m_Deployer.stop();
+    EXPECT_THAT(m_Components.story(), ElementsAre("A booted", "B booted", "A saved", "B saved", "A finished",
+                                                  "B finished", "Alone deleted", "B deleted", "A deleted"));
+    EXPECT_TRUE(m_Log.deployLogs().back().success());
+}
+
+// Components that share an agent wait for the shortest delay, and nobody waits when the deployment ends.
+TEST_F(DeployTest, endsStartupDelaysWhenItStops) {
+    base::config::Configuration::loadString("main.startup_delay_B=1800000");
+    EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Shared", "StartupDelay": 3600000},
+                         {"Name": "B", "ServiceAgent": "Shared"}, {"Name": "C", "ServiceAgent": "Shared"})"));
+    EXPECT_TRUE(m_Components.story().empty());
+    m_Deployer.stop();
+    EXPECT_TRUE(m_Log.has("WARN Startup delay ambiguous 'instance:B' reduce 3600000 to 1800000 for agent 'Shared'"));
+    EXPECT_TRUE(m_Log.has("DEBUG Shared StartupDelay 1800000 over"));
+    EXPECT_EQ(m_Components.story().front(), "A booted");
+}
+
+TEST_F(DeployTest, waitsUntilComponentsAreDrained) {
+    int questions = 0;
+    m_Components["A"].isDrained = [&] { return ++questions == 3; };
+    EXPECT_TRUE(start(R"({"Name": "A"})"));
+    m_Deployer.stop();
+    EXPECT_EQ(questions, 3);
+}
+
+TEST_F(DeployTest, givesUpOnComponentsThatDontEnd) {
+    std::promise<void> end;
+    m_Components["A"].boot = [&, ended = end.get_future().share()] { ended.wait(); };
+    m_Components["B"].isDrained = [] { return false; };
+    EXPECT_TRUE(start(R"({"Name": "A"}, {"Name": "B"})", R"("FinishTimeout": 0, "DrainTimeout": 1,)"));
+    // The agents are stopped after that; their jobs are always waited for.
+    const auto stopped = std::async(std::launch::async, [this] { m_Deployer.stop(); });
+    while (!m_Log.has("ERROR abort drain() after timeout: [ {B}]")) {
+        std::this_thread::yield();
+    }
+    EXPECT_TRUE(m_Log.has("ERROR abort finish() after timeout: [ {A}]"));
+    end.set_value();
+}
+
+TEST_F(DeployTest, executesRuntimeCommands) {
+    EXPECT_TRUE(start(R"({"Name": "A"})"));
+    const struct {
+        const char* request;
+        const char* error;  // as JSON has it
+    } cases[] = {
+        {R"({"Command": "agentlogthreshold", "Params": {"Agent": "A", "Time": 5}})", ""},
+        {R"({"Command": "WatchdogTimeout", "Params": {"Agent": "A"}})", ""},
+        {R"({"Command": "WatchdogTimeout", "Params": {"Agent": "Nobody"}})", "failure"},
+        {R"({"Command": "Explode", "Params": {}})", R"(unknown command 'Explode'\n)"},
+        {R"({"Command": "WatchdogTimeout"})", R"(\"Params\" does not denote an object)"},
+        {"{}", R"(\"Command\" does not denote a string)"},
+        {"[1]", "wrong json"},
+        {"", "wrong json"},
+    };
+    for (const auto& test : cases) {
+        EXPECT_THAT(m_Deployer.runtimeCommand(test.request),
+                    testing::HasSubstr("\t\t\"Error\" : \"" + std::string(test.error) +
+                                       "\",\n\t\t\"Success\" : " + (*test.error ? "false" : "true") + "\n"));
+    }
+    EXPECT_EQ(m_Deployer.runtimeCommand("[1]"),
+              "{\n\t\"Result\" : \n\t{\n\t\t\"Error\" : \"wrong json\",\n\t\t\"Success\" : false\n\t}\n}\n");
+}
+
+class Caller final : public comm::ICaller {
+public:
+    explicit Caller(core::Agent agent) : m_Agent(std::move(agent)) {}
+    const core::Agent& agent() const override { return m_Agent; }
+    void callEnded(core::Ref<const comm::PendingCall> call) override { m_Ended.set_value(std::move(call)); }
+    core::Ref<const comm::PendingCall> wait() { return m_Ended.get_future().get(); }
+
+private:
+    const core::Agent m_Agent;
+    std::promise<core::Ref<const comm::PendingCall>> m_Ended;
+};
+
+TEST_F(DeployTest, offersItsOperationsToComponents) {
+    comm::DynamicProxy server;
+    core::Agent worker;
+    m_Components["A"].desires = [](Desires& desires) {
+        desires.addProxy(typeid(SystemInformationInterface));
+        desires.addAgent("Worker");
+    };
+    m_Components["A"].assign = [&](const Conjunctions& wired) {
+        server = wired.getProxy(typeid(SystemInformationInterface)).value();
+        worker = wired.getAgent("Worker");
+        return true;
+    };
+    EXPECT_TRUE(start(R"({"Name": "A"}, {"Name": "SystemInformationServer"})"));
+
+    const auto saver = std::make_shared<Caller>(worker);
+    ASSERT_TRUE(comm::PendingCall::send<SystemInformationInterface::SavePersistencyArg>(
+        server, SystemInformationInterface::SavePersistency, saver, nullptr));
+    EXPECT_EQ(saver->wait()->status(), comm::CallStatus::Answered);
+    EXPECT_THAT(m_Components.story(), ElementsAre("A booted", "A saved"));
+
+    const auto commander = std::make_shared<Caller>(worker);
+    ASSERT_TRUE(comm::PendingCall::send<SystemInformationInterface::RuntimeCommandArg>(
+        server, SystemInformationInterface::RuntimeCommand, commander, nullptr, "{}"));
+    const auto command = commander->wait();
+    ASSERT_EQ(command->status(), comm::CallStatus::Answered);
+    EXPECT_EQ(static_cast<const SystemInformationInterface::RuntimeCommandResult*>(command->outcome())->answer,
+              m_Deployer.runtimeCommand("{}"));
+}
+
+TEST_F(DeployTest, listsTheManagerTypes) {
+    m_Components["A"].desires = [](Desires& desires) { desires.add({app::manager::Kind::Proxy, "Map", "bright"}); };
+    m_Components["A"].publish = [](Conjunctions& published) {
+        published.add({"Radio", core::Agent()});
+        published.add({"Colour", std::string("red")});
+    };
+    EXPECT_TRUE(start(R"({"Name": "LogFactories"})"));
+    EXPECT_TRUE(m_Log.has("DEBUG manager factories in current binary:6"));
+    EXPECT_TRUE(
+        m_Log.has("DEBUG full instance[1/6] \"A\" \ndesire(1):{1:PROXY \"Map#bright\"} "
+                  "\npublish(2):{1:AGENT \"Radio\", 2:STRING \"Colour\"}"));
+    EXPECT_TRUE(m_Log.has("DEBUG simple instance[4/6] \"Alone\""));
+    EXPECT_TRUE(m_Log.has("DEBUG simple instance[6/6] \"LogFactories\""));
+}
+
+}  // namespace
