@@ -152,6 +152,7 @@ TEST(LogFileStream, writesDltMessagesWithStorageHeaders) {
 TEST(LogCallbackStream, letsTheCallbackLog) {
     static LogContentQueue queue(10);
     static std::vector<std::string> messages;
+    messages.clear();
     const auto callback = [](const char* message, std::size_t length) {
         messages.emplace_back(message, length);
         if (messages.size() == 1) {

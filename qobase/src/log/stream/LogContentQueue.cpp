@@ -11,15 +11,15 @@ LogContentQueue::~LogContentQueue() {
 }
 
 void LogContentQueue::setStream(std::unique_ptr<ILogStream> stream) {
-    bool hasWaited = false;
+    bool mustFlush = false;
     {
         std::lock_guard lock(m_Mutex);
         m_Stream.swap(stream);
-        hasWaited = m_Stream && m_Stream->isConnected() && !m_Kept.empty();
+        mustFlush = m_Stream && m_Stream->isConnected() && !m_Kept.empty();
     }
     // The old stream ends here, without the lock: its thread may be waiting for it.
     stream.reset();
-    if (hasWaited) {
+    if (mustFlush) {
         flushQueued();
     }
 }

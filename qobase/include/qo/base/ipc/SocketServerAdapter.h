@@ -28,7 +28,7 @@ class SocketConnection;
 //     adapter->send(client, bytes);   // from any thread
 //
 // "socket_transfer_mode" in section "main" says how sending treats the calling thread: with "sync" it waits for the
-// peer, otherwise it never does.
+// peer, however long that takes, otherwise it never does.
 class SocketServerAdapter {
 public:
     // port: 0 for any free one. queueLimit: the most sends that wait for a peer that doesn't read.
