@@ -1,0 +1,226 @@
+#include "Transport.h"
+
+#include <qo/base/config/Configuration.h>
+#include <qo/iface/adaptor/jsonws/Provider.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/navigation/VicsOnHorizon.h>
+#include <qo/iface/mgr/com/corvane/navigation/VicsOnHorizon.h>
+
+namespace qo::iface::adaptor::jsonws {
+namespace {
+
+using com::corvane::navigation::VicsOnHorizonProvider;
+using Records = mgr::com::corvane::navigation::VicsOnHorizon;
+
+const std::string Horizon = "com.corvane.navigation.VicsOnHorizon";
+const std::string ErrorInformation = Horizon + ".ErrorInformation";
+
+/// Answers, refuses or forgets a call, as the client's number asks for.
+class Implementation final : public comm::IProvider, public std::enable_shared_from_this<Implementation> {
+public:
+    explicit Implementation(const core::Agent& agent) : m_Master(agent) {}
+
+    comm::DynamicProxy proxy() { return m_Master.proxyTo(shared_from_this()); }
+    void setAvailable(bool available) { m_Master.setAvailable(available); }
+    std::string next() { return m_Events.next(); }
+
+    void publish(std::uint16_t errorFlag) {
+        const auto value = comm::Value::make(Records::type.attributes[1]);
+        value->as<Records::ErrorInformationStatus>().ErrorFlag = errorFlag;
+        const std::lock_guard lock(m_Mutex);
+        m_Subscribers.deliver(value);
+    }
+    void endAll() {
+        const std::lock_guard lock(m_Mutex);
+        m_Subscribers.endAll();
+    }
+
+    void call(comm::Call call) override {
+        if (call.operation().name == std::string("ClientRegister")) {
+            call.result<Records::ClientRegisterRes>().clientId = 7;
+            call.answer();
+        } else if (call.operation().name == std::string("SetUpdateScope")) {
+            const auto client = call.argument<Records::SetUpdateScopeArg>().clientId;
+            if (client == 1) {
+                call.answer();
+            } else if (client == 2) {
+                *static_cast<Records::SetUpdateScopeErr*>(call.error()) = Records::SetUpdateScopeErr::ClientUnknown;
+                call.refuse();
+            }
+        } else {
+            call.refuse();
+        }
+    }
+    void signIn(comm::Registration registration) override {
+        const std::string name = registration.attribute().name;
+        if (name == "ErrorInformation") {
+            const std::lock_guard lock(m_Mutex);
+            m_Subscribers.add(std::move(registration));
+        } else {
+            const std::lock_guard lock(m_Mutex);
+            m_Others.add(std::move(registration));
+        }
+        m_Events.add(name + " signed in");
+    }
+    void signOut(const comm::SubscriptionLink& link) override {
+        const std::lock_guard lock(m_Mutex);
+        m_Subscribers.remove(link);
+        m_Events.add(link.attribute().name + std::string(" signed out"));
+    }
+
+private:
+    comm::ProxyMaster m_Master;
+    Events m_Events;
+    std::mutex m_Mutex;  // guards what follows
+    comm::Registrations m_Subscribers;
+    comm::Registrations m_Others;
+};
+
+/// The task connects to the business logic, which calls the application.
+class ProviderTest : public Transport {
+protected:
+    ~ProviderTest() override { base::config::Configuration::clear(); }
+
+    void start() {
+        const auto create = [this] {
+            return Provider::create(m_Task, VicsOnHorizonProvider, m_Implementation->proxy(), sample::Component);
+        };
+        EXPECT_TRUE(m_Task->registerProvider(create()));
+        EXPECT_FALSE(m_Task->registerProvider(create()));
+        ASSERT_TRUE(m_Peer.listen());
+        m_Task->addWebsocketClient(urlOf(m_Peer));
+        boot();
+        ASSERT_NE(0u, m_Connection = m_Peer.waitForConnection());
+    }
+
+    /// The next message about this operation or attribute, without what all of them have.
+    Json::Value next(const char* type, const std::string& name) {
+        auto message = m_Peer.waitForMessage(type, name);
+        if (!message) {
+            return "nothing";
+        }
+        EXPECT_EQ(message->json["component"], sample::Component);
+        for (const char* key : {"type", "component", "method", "signal"}) {
+            message->json.removeMember(key);
+        }
+        return message->json;
+    }
+
+    sample::BusinessLogic m_Peer;
+    sample::Connection m_Connection = 0;
+    const std::shared_ptr<Implementation> m_Implementation =
+        std::make_shared<Implementation>(agent("Implementation"));
+};
+
+TEST_F(ProviderTest, AnswersEachRequestWithItsToken) {
+    const struct {
+        const char* operation;
+        const char* rest;  // of the request
+        const char* type;
+        std::vector<const char*> answers;
+    } requests[] = {
+        {"ClientRegister", R"("token":"t")", "result", {R"({"args":{"clientId":7},"token":"t"})"}},
+        {"ClientRegister", R"("args":{"any":1})", "result", {R"({"args":{"clientId":7}})"}},
+        {"ClientRegister",
+         R"("token":[1],"args":5)",
+         "error",
+         {R"({"builtinError":"InvalidArguments","token":[1]})",
+          R"({"builtinError":"NotProcessed","description":"failed to pass message to server","token":[1]})"}},
+        {"SetUpdateScope",
+         R"("token":1,"args":{"clientId":1,"addTiles":[-1],"removeTiles":[]})",
+         "error",
+         {R"({"builtinError":"InvalidArguments","token":1})",
+          R"({"builtinError":"NotProcessed","description":"failed to pass message to server","token":1})"}},
+        {"SetUpdateScope", R"("token":2,"args":{"clientId":1,"addTiles":[],"removeTiles":[]})", "result",
+         {R"({"token":2})"}},
+        {"SetUpdateScope", R"("token":3,"args":{"clientId":2,"addTiles":[],"removeTiles":[]})", "error",
+         {R"({"customError":"ClientUnknown","token":3})"}},
+        {"SetUpdateScope", R"("token":4,"args":{"clientId":3,"addTiles":[],"removeTiles":[]})", "error",
+         {R"({"builtinError":"NotProcessed","token":4})"}},
+        {"ClientUnregister", R"("token":5,"args":{"clientId":1})", "error", {R"({"token":5})"}},
+        {"TrafficUpdate", R"("token":6)", "error",
+         {R"({"builtinError":"InvalidMethod","description":"method not available","token":6})"}},
+    };
+    start();
+    const auto send = [this](const std::string& operation, const std::string& rest) {
+        m_Peer.sendText(m_Connection, R"({"type":"request","component":"DuvodarUD","method":")" + Horizon + '.' +
+                                          operation + "\"," + rest + '}');
+    };
+    send("ClientRegister", R"("token":0)");
+    EXPECT_EQ(next("error", Horizon + ".ClientRegister"),
+              sample::parse(R"({"builtinError":"NotProcessed","description":"server not connected","token":0})"));
+
+    m_Implementation->setAvailable(true);
+    ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
+    for (const auto& request : requests) {
+        send(request.operation, request.rest);
+        for (const char* answer : request.answers) {
+            EXPECT_EQ(next(request.type, Horizon + '.' + request.operation), sample::parse(answer)) << request.rest;
+        }
+    }
+}
+
+TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
+    start();
+    m_Implementation->setAvailable(true);
+    EXPECT_EQ(m_Implementation->next(), "TrafficUpdate signed in");
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
+
+    m_Peer.registerSignal(m_Connection, ErrorInformation, true);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":0},"invalid":true})"));
+    m_Implementation->publish(1);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
+    m_Peer.registerSignal(m_Connection, ErrorInformation, true);
+    EXPECT_EQ(next("error", ErrorInformation),
+              sample::parse(R"({"builtinError":"AlreadyRegistered",
+                                "description":"signal 'ErrorInformation' is already registered"})"));
+    m_Peer.unregisterSignal(m_Connection, ErrorInformation);
+    m_Peer.unregisterSignal(m_Connection, ErrorInformation);
+    EXPECT_EQ(next("error", ErrorInformation),
+              sample::parse(R"({"builtinError":"NotRegistered",
+                                "description":"signal 'ErrorInformation' is not registered"})"));
+    m_Peer.registerSignal(m_Connection, Horizon + ".ClientRegister");
+    EXPECT_EQ(next("error", Horizon + ".ClientRegister"),
+              sample::parse(R"({"builtinError":"InvalidSignal","description":"signal not available"})"));
+    m_Peer.registerSignal(m_Connection, ErrorInformation, true);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
+
+    // An implementation that leaves and comes back is subscribed once: each value arrives once.
+    m_Implementation->endAll();
+    EXPECT_EQ(next("error", ErrorInformation),
+              sample::parse(R"({"builtinError":"RegistrationCancelled",
+                                "description":"subscription cancelled from server"})"));
+    m_Implementation->setAvailable(false);
+    m_Implementation->setAvailable(true);
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    m_Implementation->setAvailable(false);
+    m_Implementation->setAvailable(true);
+    m_Peer.registerSignal(m_Connection, ErrorInformation);
+    const auto answer = m_Peer.call(m_Connection, Horizon + ".ClientRegister").get();  // behind the registration
+    EXPECT_EQ(answer.value, sample::parse(R"({"clientId":7})"));
+    m_Implementation->publish(2);
+    m_Implementation->publish(3);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":2}})"));
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":3}})"));
+}
+
+TEST_F(ProviderTest, AsksForValuesOnlyWhenAPeerWantsThemIfToldSo) {
+    base::config::Configuration::loadString("[interface]\nprivate_json_dynamic_subscriptions=true");
+    start();
+    m_Implementation->setAvailable(true);
+    ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
+    m_Peer.registerSignal(m_Connection, ErrorInformation);
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    m_Implementation->publish(1);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
+    m_Peer.unregisterSignal(m_Connection, ErrorInformation);
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed out");
+    m_Peer.registerSignal(m_Connection, ErrorInformation, true);
+    EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":0},"invalid":true})"));
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    m_Peer.drop(m_Connection);
+    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed out");
+}
+
+}  // namespace
+}  // namespace qo::iface::adaptor::jsonws

@@ -1,0 +1,168 @@
+#pragma once
+
+#include <qo/comm/Call.h>
+#include <qo/comm/DynamicProxy.h>
+#include <qo/comm/IProvider.h>
+#include <qo/comm/Subscription.h>
+#include <qo/core/Agents.h>
+#include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
+#include <qo/iface/adaptor/jsonws/ServedInterface.h>
+
+#include <BusinessLogic.h>
+#include <gtest/gtest.h>
+#include <json/writer.h>
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace qo::iface::adaptor::jsonws {
+
+inline std::string toText(const Json::Value& value) {
+    Json::FastWriter writer;
+    writer.omitEndingLineFeed();
+    return writer.write(value);
+}
+
+/// What happened, in order, to be waited for one by one.
+class Events {
+public:
+    void add(std::string event) {
+        const std::lock_guard lock(m_Mutex);
+        m_Events.push_back(std::move(event));
+        m_Added.notify_all();
+    }
+    std::string next() {
+        std::unique_lock lock(m_Mutex);
+        if (!m_Added.wait_for(lock, std::chrono::seconds(30), [this] { return !m_Events.empty(); })) {
+            return "nothing";
+        }
+        auto event = std::move(m_Events.front());
+        m_Events.pop_front();
+        return event;
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::condition_variable m_Added;
+    std::deque<std::string> m_Events;
+};
+
+/// A member of an interface, by its name.
+template <class Line>
+std::size_t indexOf(const Line* lines, std::size_t count, const std::string& name) {
+    for (std::size_t index = 0; index < count; ++index) {
+        if (name == lines[index].name) {
+            return index;
+        }
+    }
+    ADD_FAILURE() << "no " << name;
+    return 0;
+}
+
+/// Uses any interface, with its records written as JSON.
+class User final : public comm::ICaller,
+                   public comm::ISubscriber,
+                   public comm::IAvailabilityObserver,
+                   public std::enable_shared_from_this<User> {
+public:
+    User(core::Agent agent, const ServedInterface& type, comm::DynamicProxy proxy)
+        : m_Agent(std::move(agent)),
+          m_Type(type),
+          m_Proxy(std::move(proxy)) {}
+
+    void watch() { EXPECT_TRUE(m_Proxy.subscribe(weak_from_this(), m_Agent)); }
+
+    bool call(const std::string& name, const std::string& args = "null") {
+        const std::size_t index = indexOf(m_Type.type.operations, m_Type.type.operationCount, name);
+        return m_Type.operations[index].place(sample::parse(args), m_Proxy, m_Type.type.operations[index],
+                                              shared_from_this()) == Placement::Placed;
+    }
+
+    comm::Subscription subscribe(const std::string& name) {
+        const std::size_t index = indexOf(m_Type.type.attributes, m_Type.type.attributeCount, name);
+        return comm::Subscription::signIn(m_Proxy, m_Type.type.attributes[index], weak_from_this(), m_Agent);
+    }
+
+    std::string next() { return m_Events.next(); }
+
+    const core::Agent& agent() const override { return m_Agent; }
+
+    void callEnded(core::Ref<const comm::PendingCall> call) override {
+        static constexpr const char* outcomes[] = {" released", " answered ", " refused "};
+        const auto& operation = m_Type.operations[m_Type.type.indexOf(call->operation())];
+        std::string event = call->operation().name + std::string(outcomes[static_cast<int>(call->status())]);
+        if (call->status() != comm::CallStatus::Released) {
+            const bool isError = call->status() == comm::CallStatus::Refused;
+            Json::Value outcome;
+            if (call->outcome()) {
+                (isError ? operation.writeError : operation.writeResult)(call->outcome(), outcome);
+            }
+            event += toText(outcome);
+        }
+        m_Events.add(event);
+    }
+    void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override {
+        Json::Value status;
+        m_Type.attributes[m_Type.type.indexOf(link.attribute())].writeStatus(value->record(), status);
+        m_Events.add(link.attribute().name + (' ' + toText(status)));
+    }
+    void subscriptionEnded(const comm::SubscriptionLink& link) override {
+        m_Events.add(link.attribute().name + std::string(" ended"));
+    }
+    void availabilityChanged(bool available) override { m_Events.add(available ? "available" : "unavailable"); }
+
+private:
+    const core::Agent m_Agent;
+    const ServedInterface& m_Type;
+    const comm::DynamicProxy m_Proxy;
+    Events m_Events;
+};
+
+/// A communication task with its agents. Peers are sample::BusinessLogic, over real sockets.
+class Transport : public testing::Test {
+protected:
+    Transport() {
+        m_Agents.start();
+        m_Agents.openStartGate();
+    }
+    ~Transport() override {
+        finish();
+        m_Agents.stop();
+    }
+
+    core::Agent agent(const char* name) { return m_Agents.getOrCreate(name); }
+
+    /// Runs the callable on the task's agent, behind all that waits there.
+    void runOnTask(const std::function<void()>& callable) {
+        std::promise<void> done;
+        ASSERT_TRUE(m_Task->agent().post([&] {
+            callable();
+            done.set_value();
+        }));
+        done.get_future().wait();
+    }
+
+    void boot() {
+        runOnTask([this] { m_Task->boot(); });
+    }
+    void finish() {
+        runOnTask([this] { m_Task->finish(); });
+    }
+
+    std::string urlOfTask() const { return "ws://127.0.0.1:" + std::to_string(m_Task->port()); }
+    static std::string urlOf(const sample::BusinessLogic& peer) {
+        return "ws://127.0.0.1:" + std::to_string(peer.port());
+    }
+
+    core::Agents m_Agents;
+    const std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"), 0);
+};
+
+}  // namespace qo::iface::adaptor::jsonws
