@@ -2,9 +2,6 @@
 
 #include <pthread.h>
 
-#include <cerrno>
-#include <cstdint>
-#include <ctime>
 #include <mutex>
 
 namespace qo::base::os {
@@ -24,18 +21,6 @@ public:
     // Both return the operating system's result code, 0 for success. Unlock as often as locked.
     int lock() noexcept { return pthread_mutex_lock(&m_Mutex); }
     int unlock() noexcept { return pthread_mutex_unlock(&m_Mutex); }
-
-    // False when the time has passed and the mutex is still another thread's.
-    bool timedLock(std::uint32_t milliseconds) noexcept {
-        timespec deadline{};
-        if (clock_gettime(CLOCK_MONOTONIC, &deadline) != 0) {
-            return false;
-        }
-        const std::uint64_t nanoseconds = deadline.tv_nsec + std::uint64_t{milliseconds} * 1'000'000;
-        deadline.tv_sec += static_cast<time_t>(nanoseconds / 1'000'000'000);
-        deadline.tv_nsec = static_cast<long>(nanoseconds % 1'000'000'000);
-        return pthread_mutex_clocklock(&m_Mutex, CLOCK_MONOTONIC, &deadline) == 0;
-    }
 
 private:
     pthread_mutex_t m_Mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;

@@ -1,0 +1,67 @@
+#include "RecordingLogger.h"
+
+#include <qo/base/os/Stopwatch.h>
+#include <qo/base/os/ThreadName.h>
+
+#include <string>
+#include <utility>
+
+namespace qo::base::os {
+namespace {
+
+TEST(ThreadNameTest, TheSystemSeesTheShortName) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"qo::app::deploy::Deploy", "Deploy"},
+        {"SystemInformationWorker", "SystemInformati"},
+        {"Main Worker *", "Main Worker"},
+        {"a:b", "b"},
+        {"abc#2", "abc#2"},
+        {"", ""},
+    };
+    for (const auto& [name, systemName] : cases) {
+        EXPECT_EQ(systemThreadName(name), systemName);
+    }
+}
+
+class ThreadRegistryTest : public log::LogTest {};
+
+TEST_F(ThreadRegistryTest, RemembersTheLastNameAndTellsTheLog) {
+    log::installLogger(m_Logger);
+    registerThreadName(7, "first");
+    registerThreadName(7, "second");
+    EXPECT_THAT(m_Logger->takeBinaries(), testing::ElementsAre(testing::Pair(0, "NThreadName.ThreadName")));
+
+    std::string name;
+    EXPECT_TRUE(findThreadName(7, name));
+    EXPECT_EQ(name, "second");
+    removeThreadName(7);
+    EXPECT_FALSE(findThreadName(7, name));
+    EXPECT_EQ(name, "");
+}
+
+TEST(StopwatchTest, AddsUpWhatItMeasures) {
+    Stopwatch watch;
+    while (watch.getTicks() < 10) {
+    }
+    watch.stop();
+    const std::uint64_t first = watch.getTicks();
+    EXPECT_EQ(watch.getTicks(), first);
+    watch.stop();
+    EXPECT_EQ(watch.getTicks(), first);
+    EXPECT_EQ(watch.getMilliseconds(), (first + 50) / 100);
+    EXPECT_DOUBLE_EQ(watch.getSeconds(), first / 100000.0);
+    watch.start();
+    EXPECT_GE(watch.getTicks(), first);
+    watch.reset();
+    EXPECT_EQ(watch.getTicks(), 0);
+}
+
+TEST(StopwatchTest, MeasuresTheProcessorTimeOfAThread) {
+    Stopwatch watch = Stopwatch::ofThread(pthread_self());
+    while (watch.getTicks() == 0) {
+    }
+    EXPECT_EQ(Stopwatch::ofProcess(-1).getTicks(), 0) << "there is no such process";
+}
+
+}  // namespace
+}  // namespace qo::base::os
