@@ -123,7 +123,7 @@ std::string clientMethod(const Definition& interface, const Operation& operation
     });
     return fill(
         "void ${name}(${arguments}void* ${context}) override {\n"
-        "    call<Records::${name}Arg>(${place}, ${context}${handedOn});\n"
+        "    this->call<Records::${name}Arg>(${place}, ${context}${handedOn});\n"
         "}",
         {{"name", operation.name},
          {"arguments", arguments},
@@ -175,7 +175,7 @@ std::string facadeCallbacks(const Definition& interface, const Operation& operat
         join(operation.error, "", [&](const TypeUse& use) { return ", " + cppType(use, nameOf) + " error"; });
     return fill(
         "void ${callback}Answered(void* ${context}${results}) override {\n"
-        "    answer<Records::${name}Res>(${context}${handedOn});\n"
+        "    this->answer<Records::${name}Res>(${context}${handedOn});\n"
         "}\n"
         "void ${callback}Refused(void* context${error}) override { refuse(context${handedError}); }\n"
         "void ${callback}Released(void* context) override { drop(context); }",
@@ -201,7 +201,7 @@ std::string facade(const Definition& interface) {
     const std::string changes = join(interface.attributes, "\n", [&](const Attribute& attribute) {
         return fill(
             "void on${name}Changed(${parameters}) override {\n"
-            "    changed<Records::${name}Status>(${place}${handedOn});\n"
+            "    this->changed<Records::${name}Status>(${place}${handedOn});\n"
             "}",
             {{"name", attribute.name},
              {"parameters", join(attribute.members, ", ", [&](const Member& one) { return parameter(one, nameOf); })},

@@ -63,7 +63,10 @@ bool Layout::add(const TypeDefinition& type, Header& header) const {
         return false;
     }
     bool isPossible = true;
-    visitTypes(type, [&](const TypeDefinition& used, const TypeUse&) { isPossible = isPossible && add(used, header); });
+    visitTypes(type, [&](const TypeDefinition& used, const TypeUse&) {
+        const bool comesLater = used.home->isInterface && used.home != type.home && m_Placed.count(&used) == 0;
+        isPossible = isPossible && !comesLater && add(used, header);
+    });
     header.types.push_back(&type);
     return isPossible;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 namespace idlgen {
 namespace {
@@ -248,6 +249,7 @@ std::string interface(const Definition& definition, const std::string& types) {
 std::string content(const Header& header) {
     std::vector<std::string> blocks;
     std::string ownTypes;
+    std::string ownComment = commented(header.definition->comment);
     for (auto type = header.types.begin(); type != header.types.end();) {
         const Definition& home = *(*type)->home;
         const auto end =
@@ -259,11 +261,13 @@ std::string content(const Header& header) {
             ownTypes += (ownTypes.empty() ? "" : "\n\n") + types;
             continue;
         }
-        const std::string comment =
-            &home == header.definition ? home.comment : "What is needed here of " + home.name + '.';
-        blocks.push_back(fill(
-            collectionText,
-            {{"comment", commented(comment)}, {"package", packageSpace(home)}, {"name", home.name}, {"types", types}}));
+        std::string comment = "// " + header.definition->name + " needs this first.";
+        if (&home == header.definition) {
+            comment = std::exchange(ownComment, {});
+        }
+        blocks.push_back(
+            fill(collectionText,
+                 {{"comment", comment}, {"package", packageSpace(home)}, {"name", home.name}, {"types", types}}));
     }
     if (header.definition->isInterface) {
         blocks.push_back(interface(*header.definition, ownTypes));

@@ -43,7 +43,7 @@ std::pair<std::size_t, std::size_t> findBreak(std::string_view line, std::vector
         } else if (line.substr(column, 2) == ", " && !brackets.empty() && brackets.size() <= depth) {
             result = {column + 1, brackets.back()};
             depth = brackets.size();
-        } else if (sign == '=' && brackets.empty()) {
+        } else if (sign == '=' && brackets.empty() && depth == std::string_view::npos) {
             result = {column + 1, line.find_first_not_of(' ') + 4};
         }
     }

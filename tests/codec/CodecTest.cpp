@@ -1,0 +1,319 @@
+#include <qo/iface/adaptor/jsonws/Codec.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/framework/Cluster.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/framework/WrapperCanControl.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/navigation/ExtHallProperties.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/navigation/Lifecycle.h>
+#include <qo/iface/adaptor/jsonws/com/corvane/navigation/VicsOnHorizon.h>
+#include <qo/iface/mgr/com/corvane/framework/Cluster.h>
+#include <qo/iface/mgr/com/corvane/framework/WrapperCanControl.h>
+#include <qo/iface/mgr/com/corvane/navigation/ExtHallProperties.h>
+#include <qo/iface/mgr/com/corvane/navigation/GuidanceInfos.h>
+#include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
+#include <qo/iface/mgr/com/corvane/navigation/LocationInfos.h>
+#include <qo/iface/mgr/com/corvane/navigation/VicsOnHorizon.h>
+
+#include <gtest/gtest.h>
+#include <json/reader.h>
+#include <json/writer.h>
+
+#include <memory>
+#include <new>
+#include <string>
+#include <vector>
+
+namespace qo::iface::adaptor::jsonws {
+namespace {
+
+namespace types = sdk::com::corvane::navigation;
+using mgr::com::corvane::framework::Cluster;
+using mgr::com::corvane::framework::WrapperCanControl;
+using mgr::com::corvane::navigation::ExtHallProperties;
+using mgr::com::corvane::navigation::Lifecycle;
+using mgr::com::corvane::navigation::VicsOnHorizon;
+
+Json::Value parse(const std::string& text) {
+    Json::CharReaderBuilder builder;
+    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    Json::Value value;
+    std::string errors;
+    EXPECT_TRUE(reader->parse(text.data(), text.data() + text.size(), &value, &errors)) << text << errors;
+    return value;
+}
+
+std::string print(const Json::Value& value) {
+    Json::StreamWriterBuilder builder;
+    builder["indentation"] = "";
+    return Json::writeString(builder, value);
+}
+
+const std::string refused = "refused";
+
+/// What becomes of a text that is read as a T and written again.
+template <class T>
+std::string reread(const std::string& text) {
+    T value{};
+    if (!fromJson(parse(text), value)) {
+        return refused;
+    }
+    Json::Value written;
+    EXPECT_TRUE(toJson(written, value));
+    return print(written);
+}
+
+struct Case {
+    std::string (*reread)(const std::string&);
+    std::string text;
+    std::string result{};  // empty: as the text
+};
+
+void check(const std::vector<Case>& cases) {
+    for (const Case& one : cases) {
+        EXPECT_EQ(one.reread(one.text), one.result.empty() ? one.text : one.result) << one.text;
+    }
+}
+
+TEST(Codec, numbersHaveTheRangeOfTheirType) {
+    check({
+        {reread<std::uint8_t>, "255"},
+        {reread<std::uint8_t>, "256", refused},
+        {reread<std::uint8_t>, "-1", refused},
+        {reread<std::uint8_t>, "255.0", "255"},
+        {reread<std::uint8_t>, "1.5", refused},
+        {reread<std::uint16_t>, "65535"},
+        {reread<std::uint16_t>, "65536", refused},
+        {reread<std::int16_t>, "-32768"},
+        {reread<std::int16_t>, "32767"},
+        {reread<std::int16_t>, "-32769", refused},
+        {reread<std::int16_t>, "32768", refused},
+        {reread<std::uint32_t>, "4294967295"},
+        {reread<std::uint32_t>, "4294967296", refused},
+        {reread<std::int32_t>, "-2147483648"},
+        {reread<std::int32_t>, "2147483648", refused},
+        {reread<std::int64_t>, "-9223372036854775808"},
+        {reread<std::int64_t>, "9223372036854775808", refused},
+        {reread<std::uint64_t>, "18446744073709551615"},
+        {reread<std::uint64_t>, "18446744073709551616", refused},
+        {reread<std::uint64_t>, "7.0", "7"},
+        {reread<std::uint64_t>, "-1", refused},
+        {reread<double>, "7", "7.0"},
+        {reread<float>, "0.5"},
+    });
+}
+
+TEST(Codec, nothingIsConvertedBetweenKinds) {
+    check({
+        {reread<bool>, "true"},
+        {reread<bool>, "1", refused},
+        {reread<bool>, "\"true\"", refused},
+        {reread<std::uint32_t>, "\"1\"", refused},
+        {reread<std::uint32_t>, "true", refused},
+        {reread<double>, "null", refused},
+        {reread<std::string>, "5", refused},
+        {reread<std::string>, "null", refused},
+        {reread<std::string>, "\"a\\u0000b\""},
+        {reread<std::vector<std::uint8_t>>, "[0,255]"},
+        {reread<std::vector<std::uint8_t>>, "[256]", refused},
+        {reread<std::vector<std::uint8_t>>, "[-1]", refused},
+        {reread<std::vector<bool>>, "[true,false]"},
+        {reread<std::vector<std::string>>, "[]"},
+        {reread<std::vector<std::string>>, "{}", refused},
+        {reread<std::vector<std::string>>, "[\"a\",1]", refused},
+    });
+}
+
+TEST(Codec, enumerationsTravelByName) {
+    check({
+        {reread<types::InfoTypes::CompassDirection>, "\"SIZE\""},
+        {reread<types::ConfigurationInfos::RegionType>, "\"UNKNOWN\""},
+        {reread<types::ConfigurationInfos::RegionType>, "\"unknown\"", refused},
+        {reread<types::ConfigurationInfos::RegionType>, "\"\"", refused},
+        {reread<types::ConfigurationInfos::RegionType>, "255", refused},
+        {reread<VicsOnHorizon::TileScopeInfo>, "\"TileMessagesNone\"", refused},
+        {reread<std::map<Cluster::HudActivation, bool>>, "[[\"HUD_A_NOT_SUPPORT\",true]]"},
+    });
+
+    types::ConfigurationInfos::RoofLoadOption roof{};
+    EXPECT_TRUE(fromJson(parse("\"USE_ROOFLOAD_MID\""), roof));
+    EXPECT_EQ(static_cast<int>(roof), 66);
+    Json::Value written;
+    EXPECT_TRUE(toJson(written, static_cast<types::ConfigurationInfos::RegionType>(28)));
+    EXPECT_EQ(print(written), "\"\"");
+}
+
+TEST(Codec, recordsNeedEachOfTheirMembers) {
+    using Position = types::InfoTypes::GeoCoordinateDegree;
+    using Version = types::CommonTypes::Version;
+    check({
+        {reread<Position>, R"({"latitude":1,"longitude":2,"more":3})", R"({"latitude":1.0,"longitude":2.0})"},
+        {reread<Position>, R"({"latitude":1})", refused},
+        {reread<Position>, "[1,2]", refused},
+        {reread<Version>, R"({"MajorNum":1,"MinorNum":2,"MicroNum":300,"VersionString":"x"})", refused},
+        {reread<Lifecycle::GetSystemVersionRes>, R"({"systemVersion":"x"})", refused},
+        {reread<Lifecycle::SetConfigItemsArg>,
+         R"({"configItemGroupName":"g","configItems":[{"Value":"b","key":"a"}]})"},
+        {reread<Lifecycle::SetConfigItemsArg>, R"({"configItemGroupName":"g","configItems":[{"key":"a","value":"b"}]})",
+         refused},
+        {reread<Lifecycle::ConfigItemsToBeRegisteredStatus>, R"({"registeredConfigItemsList":[]})", refused},
+        {reread<Lifecycle::ConfigItemsToBeRegisteredStatus>,
+         R"({"registeredConfigItemsList":{"registeredConfigItemsList":[]}})"},
+        {reread<VicsOnHorizon::SetUpdateScopeArg>, R"({"addTiles":[],"clientId":7,"removeTiles":null})", refused},
+        {reread<types::LocationInfos::LocationAttributes>, R"({"attributes":[{"type":"ROUTE","typeName":""}]})",
+         refused},
+    });
+}
+
+TEST(Codec, recordsWithoutMembersAreNull) {
+    check({
+        {reread<WrapperCanControl::LowFuelLevelStatus>, "null"},
+        {reread<WrapperCanControl::LowFuelLevelStatus>, R"({"any":1})", "null"},
+        {reread<WrapperCanControl::LowFuelLevelStatus>, "[]", refused},
+        {reread<WrapperCanControl::LowFuelLevelStatus>, "false", refused},
+    });
+}
+
+TEST(Codec, theFirstAlternativeThatIsThereDecides) {
+    using Value = types::GuidanceInfos::PoiAttributeValue;
+    using Property = types::ExtHallTypes::PropertyVariant;
+    check({
+        {reread<Value>, R"({"StringData":"a","DoubleData":1})", R"({"StringData":"a"})"},
+        {reread<Value>, R"({"StringData":null,"DoubleData":2.5})", R"({"DoubleData":2.5})"},
+        {reread<Value>, R"({"StringData":5,"DoubleData":1})", refused},
+        {reread<Value>, R"({"SignedInt64Data":-5})"},
+        {reread<Value>, R"({"UnsignedInt64Data":-5})", refused},
+        {reread<Value>, R"({"ByteStreamData":[1,2]})"},
+        {reread<Value>, "{}", refused},
+        {reread<Value>, "null", refused},
+        {reread<Property>, R"({"devMediaInfo":{"sMediaPath":"/m","u8MediaStatus":2},"u32HmiState":9})",
+         R"({"devMediaInfo":{"sMediaPath":"/m","u8MediaStatus":2}})"},
+        {reread<Property>, R"({"devMediaInfo":null,"u32HmiState":9.0})", R"({"u32HmiState":9})"},
+        {reread<Property>, R"({"devMediaInfo":{"sMediaPath":"/m","u8MediaStatus":256},"u32HmiState":9})", refused},
+    });
+}
+
+TEST(Codec, mapsAreListsOfPairs) {
+    using Map = types::ExtHallTypes::PropertyMap;
+    check({
+        {reread<Map>, "[]"},
+        {reread<Map>, R"([["b",{"u32HmiState":1}],["a",{"u32HmiState":2}],["b",{"u32HmiState":3}]])",
+         R"([["a",{"u32HmiState":2}],["b",{"u32HmiState":1}]])"},
+        {reread<Map>, R"({"a":{"u32HmiState":2}})", refused},
+        {reread<Map>, R"([["a"]])", refused},
+        {reread<Map>, R"([["a",{"u32HmiState":2},1]])", refused},
+        {reread<Map>, R"([{"a":1}])", refused},
+    });
+}
+
+TEST(Codec, aRecordIsAddedToWhatIsThere) {
+    Json::Value target = parse(R"({"other":1})");
+    EXPECT_TRUE(toJson(target, types::InfoTypes::GeoCoordinateDegree{1, 2}));
+    EXPECT_EQ(print(target), R"({"latitude":1.0,"longitude":2.0,"other":1})");
+
+    Json::Value text = "no object";
+    EXPECT_FALSE(toJson(text, types::InfoTypes::GeoCoordinateDegree{1, 2}));
+}
+
+TEST(Codec, theConfigurationStartsWithItsDefaults) {
+    Json::Value written;
+    ASSERT_TRUE(toJson(written, types::ConfigurationInfos::ConfigurationInfos()));
+    EXPECT_EQ(written.size(), 33U);
+    EXPECT_EQ(written["regionType"], "UNKNOWN");
+    EXPECT_EQ(written["softwareVariant"], "TOSK");
+    EXPECT_EQ(print(written["limitedFeatureMode"]), R"({"isActive":false,"requiredFeatures":[]})");
+}
+
+/// A record that is known by its type's table only.
+class Record {
+public:
+    explicit Record(const comm::RecordType& type)
+        : m_Type(type),
+          m_Memory(::operator new(type.size, std::align_val_t(type.alignment))) {
+        m_Type.construct(m_Memory);
+    }
+    ~Record() {
+        m_Type.destroy(m_Memory);
+        ::operator delete(m_Memory, std::align_val_t(m_Type.alignment));
+    }
+    Record(const Record&) = delete;
+
+    void* get() const { return m_Memory; }
+
+private:
+    const comm::RecordType& m_Type;
+    void* const m_Memory;
+};
+
+/// Every member of a value replaced by something else, one after the other, down to the leaves.
+std::vector<Json::Value> spoiled(const Json::Value& value) {
+    std::vector<Json::Value> result{Json::Value(),
+                                    true,
+                                    -1,
+                                    1.5,
+                                    1e300,
+                                    "",
+                                    "x",
+                                    Json::Value(Json::arrayValue),
+                                    Json::Value(Json::objectValue),
+                                    parse("[0]"),
+                                    parse("[[]]"),
+                                    parse(R"([["a","b"]])"),
+                                    parse(R"({"":0})")};
+    for (const std::string& name : value.isObject() ? value.getMemberNames() : std::vector<std::string>()) {
+        for (const Json::Value& member : spoiled(value[name])) {
+            Json::Value copy = value;
+            copy[name] = member;
+            result.push_back(copy);
+        }
+    }
+    return result;
+}
+
+/// A default record is written and read back the same. Whatever a peer sends in its place is read or refused.
+void checkRecord(const comm::RecordType& type, bool (*write)(const void*, Json::Value&),
+                 bool (*read)(const Json::Value&, void*), const char* name) {
+    SCOPED_TRACE(name);
+    const Record record(type);
+    Json::Value written;
+    ASSERT_TRUE(write(record.get(), written));
+    const Record copy(type);
+    ASSERT_TRUE(read(written, copy.get()));
+    Json::Value again;
+    ASSERT_TRUE(write(copy.get(), again));
+    EXPECT_EQ(written, again);
+
+    for (const Json::Value& value : spoiled(written)) {
+        const Record target(type);
+        EXPECT_NO_THROW(read(value, target.get())) << print(value);
+    }
+}
+
+TEST(Codec, everyRecordOfEveryInterface) {
+    namespace navigation = com::corvane::navigation;
+    namespace framework = com::corvane::framework;
+    const std::pair<const CalledInterface&, const ServedInterface&> interfaces[] = {
+        {navigation::LifecycleFacade, navigation::LifecycleProvider},
+        {navigation::VicsOnHorizonFacade, navigation::VicsOnHorizonProvider},
+        {navigation::ExtHallPropertiesFacade, navigation::ExtHallPropertiesProvider},
+        {framework::ClusterFacade, framework::ClusterProvider},
+        {framework::WrapperCanControlFacade, framework::WrapperCanControlProvider},
+    };
+    for (const auto& [called, served] : interfaces) {
+        for (std::size_t i = 0; i < called.type.operationCount; ++i) {
+            checkRecord(*called.type.operations[i].result, served.operations[i].writeResult,
+                        called.operations[i].readResult, called.type.operations[i].name);
+        }
+        for (std::size_t i = 0; i < called.type.attributeCount; ++i) {
+            checkRecord(*called.type.attributes[i].status, served.attributes[i].writeStatus,
+                        called.attributes[i].readStatus, called.type.attributes[i].name);
+        }
+    }
+    const auto write = [](const void* value, Json::Value& json) {
+        return toJson(json, *static_cast<const types::LocationInfos::LocationInfos*>(value));
+    };
+    const auto read = [](const Json::Value& json, void* value) {
+        return fromJson(json, *static_cast<types::LocationInfos::LocationInfos*>(value));
+    };
+    checkRecord(comm::recordType<types::LocationInfos::LocationInfos>, write, read, "LocationInfos");
+}
+
+}  // namespace
+}  // namespace qo::iface::adaptor::jsonws

@@ -1,0 +1,164 @@
+// Compiling this is half of the test: the definitions beside it use everything that the language can say.
+
+#include <qo/iface/adaptor/jsonws/com/example/trial/Everything.h>
+#include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
+#include <qo/iface/mgr/com/example/other/Guest.h>
+#include <qo/iface/mgr/com/example/trial/Answering.h>
+#include <qo/iface/mgr/com/example/trial/Everything.h>
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace {
+
+namespace trial = qo::sdk::com::example::trial;
+namespace records = qo::iface::mgr::com::example::trial;
+using testing::ElementsAre;
+using trial::Everything;
+
+/// The place of a virtual function in its class's table, which applications are compiled against.
+template <class Function>
+std::size_t slot(Function function) {
+    std::uintptr_t offset = 0;
+    std::memcpy(&offset, &function, sizeof(offset));
+    return offset / sizeof(void*);  // some machines mark virtual functions in the lowest bit
+}
+
+TEST(SdkInterface, hasOperationsThenSwitchesThenManagement) {
+    EXPECT_EQ(slot(&Everything::SendKinds), 0U);
+    EXPECT_EQ(slot(&Everything::SendNested), 4U);
+    EXPECT_EQ(slot(&Everything::subscribeposition), 5U);
+    EXPECT_EQ(slot(&Everything::unsubscribeposition), 6U);
+    EXPECT_EQ(slot(&Everything::subscribedead_reckoning), 7U);
+    EXPECT_EQ(slot(&Everything::unsubscribeAccount), 16U);
+    EXPECT_EQ(slot(&Everything::release), 17U);
+    EXPECT_EQ(slot(&Everything::addListener), 18U);
+    EXPECT_EQ(slot(&Everything::removeListener), 19U);
+    EXPECT_EQ(slot(&Everything::deliverNext), 20U);
+}
+
+TEST(Listener, hasThreeCallbacksAnOperationAndTwoAnAttribute) {
+    using Listener = Everything::IListener;
+    EXPECT_EQ(slot(&Listener::onSendKindsAnswered), 0U);
+    EXPECT_EQ(slot(&Listener::onSendKindsRefused), 1U);
+    EXPECT_EQ(slot(&Listener::onSendKindsReleased), 2U);
+    EXPECT_EQ(slot(&Listener::onStartlWithKeyWordAnswered), 6U);
+    EXPECT_EQ(slot(&Listener::onpositionChanged), 15U);
+    EXPECT_EQ(slot(&Listener::onpositionClosed), 16U);
+    EXPECT_EQ(slot(&Listener::onAccountClosed), 26U);
+    EXPECT_EQ(slot(&Listener::onAvailable), 27U);
+    EXPECT_EQ(slot(&Listener::onUnavailable), 28U);
+    EXPECT_EQ(slot(&Listener::drain), 29U);
+}
+
+TEST(Lifecycle, standsWhereApplicationsExpectIt) {
+    using qo::sdk::com::corvane::navigation::Lifecycle;
+    EXPECT_EQ(slot(&Lifecycle::FCallConnectTest), 32U);
+    EXPECT_EQ(slot(&Lifecycle::subscribeNotifyWindowModeChange), 33U);
+    EXPECT_EQ(slot(&Lifecycle::deliverNext), 56U);
+    EXPECT_EQ(slot(&Lifecycle::IListener::drain), 121U);
+}
+
+TEST(Parameters, goByValueOrByReference) {
+    using Start = void (trial::detail::IEverything::*)(const trial::Shapes::Place&, Everything::ElementType, void*);
+    using Ask = void (trial::detail::IAnswering::*)(std::string, std::vector<trial::Colours::Colour>, void*);
+    using Refused = void (trial::detail::IEverything::IListener::*)(void*, Everything::LogInErr);
+    static_assert(std::is_same_v<decltype(&Everything::Start), Start>);
+    static_assert(std::is_same_v<decltype(&trial::Answering::Ask), Ask>);
+    static_assert(std::is_same_v<decltype(&Everything::IListener::onLogInRefused), Refused>);
+}
+
+TEST(PlatformNames, areTheApplicationsTypes) {
+    static_assert(std::is_same_v<records::AllShapes, trial::Shapes::Shapes>);
+    static_assert(std::is_same_v<records::Everything::Place, trial::Shapes::Place>);
+    static_assert(std::is_same_v<records::Everything::Lane, Everything::Lane>);
+    static_assert(std::is_same_v<trial::Shapes::Colour, trial::Colours::Colour>);
+}
+
+TEST(Records, startWithTheFirstEnumeratorOrTheStatedOne) {
+    EXPECT_EQ(Everything::Kinds().choice, Everything::Sparse::LAST);
+    EXPECT_EQ(Everything::Lane().other, Everything::ElementType::RIVER);
+    EXPECT_EQ(static_cast<int>(Everything::Sparse::LAST), 0x8000);
+    EXPECT_EQ(static_cast<int>(Everything::Sparse::ONE), 1);
+}
+
+TEST(Members, comeWithNameAndValueInTheirOrder) {
+    Everything::Lane lane{Everything::ElementType::ROAD, Everything::ElementType::ROAD, "left"};
+    const auto names = qo::iface::Members<Everything::Lane>::with(
+        lane, [](auto... member) { return std::vector<std::string>{member.name...}; });
+    EXPECT_THAT(names, ElementsAre("ElementType", "other", "name"));
+    qo::iface::Members<Everything::Lane>::with(lane, [](auto, auto, auto name) { name.value += " lane"; });
+    EXPECT_EQ(lane.name, "left lane");
+}
+
+TEST(InterfaceType, listsOperationsAndAttributes) {
+    const qo::comm::InterfaceType& type = records::Everything::type;
+    EXPECT_STREQ(type.name, "com.example.trial.Everything");
+    ASSERT_EQ(type.operationCount, 5U);
+    EXPECT_STREQ(type.operations[2].name, "startlWithKeyWord");
+    EXPECT_EQ(type.operations[2].error, nullptr);
+    EXPECT_EQ(type.operations[3].error, &qo::comm::recordType<Everything::LogInErr>);
+    ASSERT_EQ(type.attributeCount, 6U);
+    EXPECT_STREQ(type.attributes[3].name, "UpdateStatus");
+    EXPECT_EQ(records::Answering::type.attributeCount, 0U);
+}
+
+TEST(Secrets, markWhateverCarriesThem) {
+    const auto& facade = qo::iface::adaptor::jsonws::com::example::trial::EverythingFacade;
+    EXPECT_TRUE(facade.operations[3].secret);
+    EXPECT_FALSE(facade.operations[0].secret);
+    EXPECT_TRUE(facade.attributes[5].secret);
+    EXPECT_FALSE(facade.attributes[0].secret);
+}
+
+/// What an application writes: a listener that keeps the default drain.
+class Recorder : public Everything::IListener {
+public:
+    void onpositionChanged(double latitude, double longitude) override { m_Heard = {latitude, longitude}; }
+
+    std::vector<double> m_Heard;
+};
+
+class Source : public Everything {
+public:
+    MOCK_METHOD(void, SendKinds, (const Kinds&, void*), (override));
+    MOCK_METHOD(void, Start, (const trial::Shapes::Place&, ElementType, void*), (override));
+    MOCK_METHOD(void, startlWithKeyWord, (const std::string&, void*), (override));
+    MOCK_METHOD(void, LogIn, (const std::string&, const std::string&, void*), (override));
+    MOCK_METHOD(void, SendNested, (const trial::Shapes::Nested&, const std::vector<std::vector<std::string>>&, void*),
+                (override));
+    void subscribeposition() override {}
+    void unsubscribeposition() override {}
+    void subscribedead_reckoning() override {}
+    void unsubscribedead_reckoning() override {}
+    void subscribeEvent() override {}
+    void unsubscribeEvent() override {}
+    void subscribeUpdateStatus() override {}
+    void unsubscribeUpdateStatus() override {}
+    void subscribeLanes() override {}
+    void unsubscribeLanes() override {}
+    void subscribeAccount() override {}
+    void unsubscribeAccount() override {}
+    bool addListener(IListener*) override { return false; }
+    bool removeListener(IListener*) override { return false; }
+    bool deliverNext(IListener* listener) override {
+        listener->onpositionChanged(m_Waiting, 0);
+        return --m_Waiting > 0;
+    }
+
+    int m_Waiting = 3;
+};
+
+TEST(Listener, drainsUntilNothingWaits) {
+    Source source;
+    Recorder listener;
+    listener.drain(&source);
+    EXPECT_EQ(source.m_Waiting, 0);
+    EXPECT_THAT(listener.m_Heard, ElementsAre(1, 0));
+}
+
+}  // namespace
