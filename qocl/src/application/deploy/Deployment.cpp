@@ -8,6 +8,7 @@
 
 #include <qo/app/manager/ManagerFactories.h>
 #include <qo/base/config/Configuration.h>
+#include <qo/base/log/Assertion.h>
 
 #include <algorithm>
 #include <map>
@@ -20,8 +21,6 @@ using manager::ManagerFactories;
 using manager::ManagerFactory;
 
 namespace {
-
-const char* const workerName = "SystemInformationWorker";
 
 std::string listNames(const std::vector<DeployInfo*>& infos) {
     std::string names;
@@ -120,9 +119,7 @@ void Deployment::launch() {
     if (m_Script.watchdogCycle.count() != 0) {
         m_Agents.startWatchdog(m_Script.watchdogCycle, m_Script.statisticsCycle);
     }
-    if (!m_Agents.start()) {
-        m_Log.error("not all agents could be started");
-    }
+    QO_DEBUG_ASSERT(m_Agents.start());  // components of an agent that can't start stay idle
     if (!Wiring(m_Deployer, m_Agents, m_Script.workerAgentTimeout, m_Log).wire(m_Script.instances)) {
         return;
     }
@@ -195,8 +192,9 @@ void Deployment::logDeploy(const std::string& scriptName) {
         return;
     }
     // Large, and of no hurry: it leaves the first second to the components.
-    const core::Agent worker = m_Agents.getOrCreate(workerName);
-    postStartupDelay(worker, workerName, std::chrono::seconds(1));
+    const char* const name = SystemInformationServer::workerName;
+    const core::Agent worker = m_Agents.getOrCreate(name);
+    postStartupDelay(worker, name, std::chrono::seconds(1));
     worker.post([this, log = std::move(log)] { m_Log.debug(log); });
 }
 
@@ -246,23 +244,11 @@ void Deployment::finish() {
     m_Log.debug("start finish");
     Patience patience(m_Script.finishTimeout);
     std::vector<DeployInfo*> waiting = createdInfos();
-    const auto isWaiting = [](const DeployInfo* info) { return !info->booted; };
     while (!waiting.empty()) {
-        std::vector<DeployInfo*> booted;
-        {
-            std::unique_lock<std::mutex> lock(m_Mutex);
-            const bool someBooted = patience.wait(
-                lock, m_Changed, [&] { return !std::all_of(waiting.begin(), waiting.end(), isWaiting); },
-                [&](double seconds) {
-                    m_Log.warn("finish() waiting time=%.1f: [%s]", seconds, listNames(waiting).c_str());
-                });
-            if (!someBooted) {
-                m_Log.error("abort finish() after timeout: [%s]", listNames(waiting).c_str());
-                break;
-            }
-            const auto firstBooted = std::stable_partition(waiting.begin(), waiting.end(), isWaiting);
-            booted.assign(firstBooted, waiting.end());
-            waiting.erase(firstBooted, waiting.end());
+        const std::vector<DeployInfo*> booted = takeBooted(patience, waiting);
+        if (booted.empty()) {
+            m_Log.error("abort finish() after timeout: [%s]", listNames(waiting).c_str());
+            break;
         }
         for (DeployInfo* info : booted) {
             const bool posted = info->instance->getAgent().post([this, info] {
@@ -275,6 +261,23 @@ void Deployment::finish() {
         }
     }
     m_Log.debug("finish ready after %.2lfs", patience.seconds());
+}
+
+// Waits until at least one has booted; gives none when the time is over.
+std::vector<DeployInfo*> Deployment::takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting) {
+    std::unique_lock<std::mutex> lock(m_Mutex);
+    auto firstBooted = waiting.end();
+    const auto someBooted = [&] {
+        firstBooted =
+            std::stable_partition(waiting.begin(), waiting.end(), [](const DeployInfo* info) { return !info->booted; });
+        return firstBooted != waiting.end();
+    };
+    patience.wait(lock, m_Changed, someBooted, [&](double seconds) {
+        m_Log.warn("finish() waiting time=%.1f: [%s]", seconds, listNames(waiting).c_str());
+    });
+    const std::vector<DeployInfo*> booted(firstBooted, waiting.end());
+    waiting.erase(firstBooted, waiting.end());
+    return booted;
 }
 
 void Deployment::drain() {

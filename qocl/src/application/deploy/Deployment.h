@@ -45,6 +45,7 @@ private:
 
     void endStartupDelays();
     void finish();
+    std::vector<DeployInfo*> takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting);
     void drain();
     bool waitForFinish(Patience& patience, std::vector<DeployInfo*>& infos);
     void release();

@@ -5,6 +5,7 @@
 #include <qo/app/deploy/Deploy.h>
 #include <qo/app/manager/ManagerFactories.h>
 #include <qo/base/config/Configuration.h>
+#include <qo/base/log/KPIMonitor.h>
 #include <qo/base/strings/Text.h>
 
 #include <boost/regex.hpp>
@@ -274,6 +275,7 @@ private:
 }  // namespace
 
 std::optional<Script> readScript(const std::string& name, const std::string& text, const base::log::Context& log) {
+    const base::log::KPIMonitor monitor(typeid(Deploy), "readScript");
     return ScriptReader(name, text, log).read();
 }
 

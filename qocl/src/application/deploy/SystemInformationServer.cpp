@@ -18,10 +18,6 @@ const comm::OperationType SystemInformationInterface::RuntimeCommand{
 
 namespace deploy {
 
-namespace {
-const char* const workerName = "SystemInformationWorker";
-}
-
 SystemInformationServer::SystemInformationServer(core::Agent agent)
     : Common(std::move(agent)),
       m_ProxyMaster(getAgent()) {

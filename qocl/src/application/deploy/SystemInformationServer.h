@@ -17,6 +17,9 @@ class SystemInformationServer final : public manager::Common,
                                       public comm::IProvider,
                                       public std::enable_shared_from_this<SystemInformationServer> {
 public:
+    /// The agent for what takes its time; the deployer uses it too.
+    static constexpr const char* workerName = "SystemInformationWorker";
+
     explicit SystemInformationServer(core::Agent agent);
 
     /// Before the component boots. The deployer outlives its components.
