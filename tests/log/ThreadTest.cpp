@@ -60,7 +60,8 @@ TEST(StopwatchTest, MeasuresTheProcessorTimeOfAThread) {
     Stopwatch watch = Stopwatch::ofThread(pthread_self());
     while (watch.getTicks() == 0) {
     }
-    EXPECT_EQ(Stopwatch::ofProcess(-1).getTicks(), 0) << "there is no such process";
+    constexpr pid_t beyondAll = 1 << 22;  // the system's own limit
+    EXPECT_EQ(Stopwatch::ofProcess(beyondAll).getTicks(), 0);
 }
 
 }  // namespace

@@ -90,9 +90,8 @@ void ContextImplementation::release() {
 }
 
 std::uint32_t ContextImplementation::ensureRegistered() {
-    Globals& globals = Globals::get();
-    if (globals.hasRegistry.load(std::memory_order_relaxed) && (m_Flags & registrationState) == 0 &&
-        registerAtRegistry() && globals.earlyRegistration) {
+    if (s_HasRegistry && (m_Flags & registrationState) == 0 && registerAtRegistry() &&
+        Globals::get().earlyRegistration) {
         announce();
     }
     return m_Flags;
@@ -100,23 +99,30 @@ std::uint32_t ContextImplementation::ensureRegistered() {
 
 bool ContextImplementation::registerAtRegistry() {
     Globals& globals = Globals::get();
-    GlobalLock lock(globals.mutex);
-    const auto registry = globals.registry;
-    if (!registry || (m_Flags & registrationState)) {
-        return false;
-    }
-    m_Flags |= flag::registering;  // what the registry logs meanwhile mustn't come here again
-    registry->addInstance(this);
+    boost::shared_ptr<IContextLogging> registry;
     std::string id;
-    if (!registry->findContextId(m_Name, id)) {
-        id = makeId(m_Name, registry->hashSeed());
-        registry->addContext(m_Name, id);
+    bool isNewName = false;
+    {
+        GlobalLock lock(globals.mutex);
+        registry = globals.registry;
+        if (!registry || (m_Flags & registrationState)) {
+            return false;
+        }
+        m_Flags |= flag::registering;  // what the registry logs meanwhile mustn't come here again
+        registry->addInstance(this);
+        isNewName = !registry->findContextId(m_Name, id);
+        if (isNewName) {
+            id = makeId(m_Name, registry->hashSeed());
+        }
+        if (m_Anchor->id != id) {
+            m_Anchor = makeAnchor(m_Name, id);
+        }
+        applyPatterns();
+        m_Flags = (m_Flags & ~flag::registering) | flag::registered;
     }
-    if (m_Anchor->id != id) {
-        m_Anchor = makeAnchor(m_Name, id);
+    if (isNewName) {
+        registry->addContext(m_Name, id);  // without the mutex: it logs when another name has this id
     }
-    applyPatterns();
-    m_Flags = (m_Flags & ~flag::registering) | flag::registered;
     return true;
 }
 

@@ -54,10 +54,10 @@ void GlobalContextLogging::addContext(const std::string& name, const std::string
         Lock lock(m_Mutex);
         m_IdsByName.emplace(name, id);
         const auto [entry, isNew] = m_Ids.try_emplace(id, Id{name, 0});
-        if (isNew) {
+        firstName = entry->second.firstName;
+        if (isNew || firstName == name) {
             return;
         }
-        firstName = entry->second.firstName;
     }
     const Context context(typeid(GlobalContextLogging), "EXT", flag::standardMask & ~flag::debug);
     context.error("Context hash already exist. Try add '%s', busy by '%s'. Same hash value created '%s'.", name.c_str(),

@@ -95,7 +95,7 @@ void setContextLogging(const boost::shared_ptr<IContextLogging>& registry) {
     Globals& globals = Globals::get();
     GlobalLock lock(globals.mutex);
     globals.registry.swap(previous);
-    globals.hasRegistry = globals.registry != nullptr;
+    ContextImplementation::setHasRegistry(globals.registry != nullptr);
     for (auto& [key, context] : globals.contexts) {
         context.forgetRegistration();
     }
@@ -112,7 +112,7 @@ boost::shared_ptr<IContextLogging> ensureContextLogging() {
     GlobalLock lock(globals.mutex);
     if (!globals.registry && !globals.isClosed) {
         globals.registry = boost::make_shared<GlobalContextLogging>();
-        globals.hasRegistry = true;
+        ContextImplementation::setHasRegistry(true);
     }
     return globals.registry;
 }
@@ -164,8 +164,9 @@ std::uint32_t getTimestamp() {
 }
 
 NDltTender::DltTender makeTender() {
+    static const auto processId = static_cast<std::uint32_t>(getpid());  // asking costs as much as the rest of a record
     NDltTender::DltTender tender;
-    tender.set_processid(static_cast<std::uint32_t>(getpid()));
+    tender.set_processid(processId);
     tender.set_threadid(os::currentThreadId());
     return tender;
 }

@@ -26,7 +26,6 @@ struct Globals {
 
     // The process is exiting and its last static context has gone: nothing is logged any more.
     std::atomic<bool> isClosed{false};
-    std::atomic<bool> hasRegistry{false};  // lets a tester find out without the mutex
     std::atomic<bool> earlyRegistration{true};
     std::atomic<std::uint32_t> outputFlags{flag::standardMask};
     std::atomic<std::uint16_t> containerMaxSize{1024};

@@ -20,7 +20,7 @@ public:
     // True if any of these bits is on. Registers the context when it isn't.
     bool isEnabled(std::uint32_t bits) {
         std::uint32_t flags = m_Flags.load(std::memory_order_relaxed);
-        if ((flags & (flag::registered | flag::registering)) == 0) {
+        if ((flags & (flag::registered | flag::registering)) == 0 && s_HasRegistry.load(std::memory_order_relaxed)) {
             flags = ensureRegistered();
         }
         return (flags & bits) != 0 && (flags & flag::muted) == 0;
@@ -30,6 +30,9 @@ public:
     void acquire() { m_Handles.fetch_add(1, std::memory_order_relaxed); }
     void release();
     bool isUsed() const { return m_Handles.load(std::memory_order_relaxed) != 0; }
+
+    // Tells all contexts whether there is a registry to register with.
+    static void setHasRegistry(bool hasRegistry) { s_HasRegistry = hasRegistry; }
 
     // Gives the flags afterwards. Does nothing while there is no registry.
     std::uint32_t ensureRegistered();
@@ -55,6 +58,8 @@ private:
     // Tells the message logger, and now and then the log's readers, about this context.
     void announce();
     bool echoes() const;
+
+    inline static std::atomic<bool> s_HasRegistry{false};
 
     std::atomic<std::uint32_t> m_Flags;
     const std::uint32_t m_Mask;

@@ -21,9 +21,7 @@ struct RecordHead {
 // Where all log records end: the DLT library, the daemon or a stream. Install one with installLogger (see
 // MessageLogger.h).
 //
-// Any thread may call any operation at any time. The caller holds no lock of the logging core, with one exception: the
-// report that two names share an id comes under the core's mutex. So an operation may log, but must not wait for
-// another thread that logs.
+// Any thread may call any operation at any time, and holds no lock of the logging core then.
 class IMessageLogger {
 public:
     virtual ~IMessageLogger() = default;
