@@ -3,6 +3,7 @@
 #include "Lifecycle.h"
 
 #include <algorithm>
+#include <cassert>
 #include <sstream>
 
 namespace sample {
@@ -144,10 +145,11 @@ std::uint16_t BusinessLogic::port() const {
     return m_Link ? m_Link->port() : 0;
 }
 
-void BusinessLogic::connectTo(const std::string& url) {
+bool BusinessLogic::connectTo(const std::string& url) {
     stop();
     const std::lock_guard<std::mutex> lock(m_Mutex);
     m_Link = Link::connectTo(url, events());
+    return m_Link != nullptr;
 }
 
 void BusinessLogic::stop() {
@@ -585,6 +587,7 @@ Json::Value BusinessLogic::availableInterfaces() const {
 
 void BusinessLogic::publish(const std::string& component, const std::string& signal, const Json::Value& status) {
     Attribute* attribute = findAttribute(component, signal);
+    assert(attribute && "an attribute of an interface that is served");
     if (!attribute) {
         return;
     }

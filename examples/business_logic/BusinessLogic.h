@@ -58,7 +58,7 @@ struct Answer {
 // didn't within the time.
 //
 // All may be called from any thread. Handlers run on the event loop's thread, where `listen`, `connectTo`, `stop` and
-// what waits must not be called.
+// what waits must not be called; what they use has to live until `stop` has returned.
 class BusinessLogic {
 public:
     using Handler = std::function<void(const Message& request)>;
@@ -74,8 +74,9 @@ public:
     bool listen(std::uint16_t port = 0);
     std::uint16_t port() const;
 
-    // Connects to an application that listens at "ws://host:port", again and again while there is no connection.
-    void connectTo(const std::string& url);
+    // Connects to an application that listens at "ws://host:port", again and again while there is no connection. False
+    // when that is no such URL.
+    bool connectTo(const std::string& url);
 
     // Goes away, with the closing handshake.
     void stop();

@@ -72,7 +72,6 @@ bool goAwayAndComeBack(BusinessLogic& self, const std::function<bool()>& appear)
     if (!appear()) {
         return false;
     }
-    say("is back");
     const Connection application = self.waitForConnection();
     if (!application || !self.waitForMessage("request", Lifecycle + ".GetVersion")) {
         return complain("the application hasn't found it again");

@@ -18,6 +18,10 @@ constexpr long GoodbyeMs = 200;
 
 std::atomic<Connection> lastConnection{0};
 
+// websocketpp finds out the byte order at the first call of this function, and does it without a lock. Here that
+// happens before there are threads.
+[[maybe_unused]] const auto byteOrderIsKnown = websocketpp::lib::net::_htonll(0);
+
 // What both kinds have in common. The private members are used by the event loop's thread alone.
 template <class Endpoint>
 class EndpointLink : public Link {
@@ -205,6 +209,10 @@ std::unique_ptr<Link> Link::listen(std::uint16_t port, Events events) {
 }
 
 std::unique_ptr<Link> Link::connectTo(const std::string& url, Events events) {
+    const websocketpp::uri uri(url);
+    if (!uri.get_valid() || uri.get_secure()) {
+        return nullptr;
+    }
     return std::make_unique<ConnectingLink>(url, std::move(events));
 }
 

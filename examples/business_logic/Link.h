@@ -25,7 +25,8 @@ public:
     // Accepts peers of this machine. Port 0 takes any free one. Null when the port can't be had.
     static std::unique_ptr<Link> listen(std::uint16_t port, Events events);
 
-    // Keeps one connection to `url` ("ws://host:port"), and tries again ten times a second while there is none.
+    // Keeps one connection to `url` ("ws://host:port"), and tries again ten times a second while there is none. Null
+    // when that is no such URL.
     static std::unique_ptr<Link> connectTo(const std::string& url, Events events);
 
     virtual ~Link() = default;

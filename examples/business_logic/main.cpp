@@ -56,7 +56,10 @@ int main(int count, char** arguments) {
     sample::BusinessLogic self;
     auto appear = [&, port = options.port.empty() ? 0 : std::stoul(options.port)]() mutable {
         if (!options.url.empty()) {
-            self.connectTo(options.url);
+            if (!self.connectTo(options.url)) {
+                std::cerr << "[business logic] can't connect to '" << options.url << "': it has to be ws://HOST:PORT\n";
+                return false;
+            }
             sample::say("looks for an application at " + options.url);
             return true;
         }

@@ -103,6 +103,7 @@ TEST_F(BusinessLogicTest, EndsPendingCallsWithTheConnectionAndIsFoundAgain) {
     }
     const std::uint16_t port = server.port();
     server.stop();
+    EXPECT_TRUE(client.waitForClose(atClient));
     ASSERT_TRUE(server.listen(port));
     ASSERT_NE(0u, atClient = client.waitForInterface(Lifecycle));
     EXPECT_EQ(Answer::Result, call(".GetVersion").kind);
