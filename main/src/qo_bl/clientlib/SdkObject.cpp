@@ -4,6 +4,7 @@
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/log/Initialization.h>
+#include <qo/base/log/Settings.h>
 #include <qo/base/version/Version.h>
 #include <qo/core/Agent.h>
 #include <qo/sdk/createDuvodarUD.h>
@@ -66,7 +67,7 @@ int SdkObject::start() {
     }
     base::log::initializeLogging(static_cast<int>(arguments.size()), arguments.data(), {});
 
-    const base::log::Context log("qo::bl_client::main");
+    const base::log::Context log("qo::bl_client::main", base::log::flag::standardMask);
     log.debug("command line args: '%s'", boost::algorithm::join(m_Arguments, " ").c_str());
 
     const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
@@ -101,7 +102,7 @@ int SdkObject::stop() {
 }
 
 void SdkObject::setContextLogging(const boost::shared_ptr<base::log::IContextLogging>& registry) {
-    base::log::Context::setContextLogging(registry);
+    base::log::setContextLogging(registry);
 }
 
 std::string SdkObject::getVersion() {
