@@ -31,6 +31,7 @@ constexpr std::string_view clientText = R"(
 namespace qo::iface::adaptor::fcallcpp::${package} {
 namespace {
 
+namespace types = sdk::${package};
 using Sdk = sdk::${package}::${name};
 using Listener = Sdk::IListener;
 using Records = mgr::${package}::${name};
@@ -80,6 +81,7 @@ constexpr std::string_view facadeText = R"(
 namespace qo::iface::adaptor::fcallcpp::${package} {
 namespace {
 
+namespace types = sdk::${package};
 using Sdk = sdk::${package}::${name};
 using Records = mgr::${package}::${name};
 
@@ -114,7 +116,7 @@ std::string place(const Definition& interface, const Attribute& attribute) {
 }
 
 std::string clientMethod(const Definition& interface, const Operation& operation) {
-    const NameOf nameOf = namesBesideRecords(interface);
+    const NameOf nameOf = adaptorNames(interface);
     const std::string context = contextName(operation.arguments);
     const std::string arguments = join(operation.arguments, "", [&](const Member& member) {
         return (interface.argumentsByValue ? cppType(member.type, nameOf) + ' ' + member.name
@@ -133,7 +135,7 @@ std::string clientMethod(const Definition& interface, const Operation& operation
 }
 
 std::string client(const Definition& interface) {
-    const NameOf nameOf = namesBesideRecords(interface);
+    const NameOf nameOf = adaptorNames(interface);
     const std::string operations = join(interface.operations, "\n", [&](const Operation& operation) {
         const std::string error =
             join(operation.error, "", [&](const TypeUse& use) { return ", " + cppType(use, nameOf); });
@@ -168,7 +170,7 @@ std::string client(const Definition& interface) {
 }
 
 std::string facadeCallbacks(const Definition& interface, const Operation& operation) {
-    const NameOf nameOf = namesBesideRecords(interface);
+    const NameOf nameOf = adaptorNames(interface);
     const std::string results =
         join(operation.results, "", [&](const Member& member) { return ", " + parameter(member, nameOf); });
     const std::string error =
@@ -189,7 +191,7 @@ std::string facadeCallbacks(const Definition& interface, const Operation& operat
 }
 
 std::string facade(const Definition& interface) {
-    const NameOf nameOf = namesBesideRecords(interface);
+    const NameOf nameOf = adaptorNames(interface);
     const std::string operations = join(interface.operations, "\n", [](const Operation& operation) {
         return fill("forward<Sdk, Records::${name}Arg, &Sdk::${name}>(),", {{"name", operation.name}});
     });

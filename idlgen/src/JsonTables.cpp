@@ -29,6 +29,7 @@ constexpr std::string_view sourceText = R"(
 namespace qo::iface::adaptor::jsonws::${package} {
 namespace {
 
+namespace types = sdk::${package};
 using Records = mgr::${package}::${name};
 
 ${tables}
@@ -53,7 +54,7 @@ std::string line(const std::string& maker, const std::string& records, bool isSe
 }
 
 std::string source(const Definition& interface, const Direction& direction) {
-    const NameOf nameOf = namesBesideRecords(interface);
+    const NameOf nameOf = adaptorNames(interface);
     const std::string operations = join(interface.operations, "\n", [&](const Operation& operation) {
         const std::string error =
             join(operation.error, "", [&](const TypeUse& use) { return ", " + cppType(use, nameOf); });

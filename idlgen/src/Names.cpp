@@ -83,10 +83,13 @@ std::string fullName(const TypeDefinition& type) {
     return "sdk::" + packageSpace(*type.home) + "::" + scopeOf(*type.home) + "::" + type.name;
 }
 
-NameOf namesBesideRecords(const Definition& interface) {
+NameOf adaptorNames(const Definition& interface) {
     return [&interface](const TypeDefinition& type) {
-        const std::string& name = type.platformName.empty() ? type.name : type.platformName;
-        return type.home == &interface ? "Records::" + name : fullName(type);
+        if (type.home == &interface) {
+            return "Records::" + (type.platformName.empty() ? type.name : type.platformName);
+        }
+        return type.home->package == interface.package ? "types::" + scopeOf(*type.home) + "::" + type.name
+                                                       : fullName(type);
     };
 }
 

@@ -33,8 +33,9 @@ std::string path(const Definition& definition);
 /// A type's name from anywhere on the platform's side: "sdk::com::corvane::navigation::InfoTypes::Image"
 std::string fullName(const TypeDefinition& type);
 
-/// The same for code that calls the interface's records Records, and finds its own types there.
-NameOf namesBesideRecords(const Definition& interface);
+/// The same for the adaptors of an interface, which call its records Records and the application's side of its package
+/// types.
+NameOf adaptorNames(const Definition& interface);
 
 /// A type's name inside the header of the application's side that defines it or uses it: as short as a reader would
 /// write it. Members hide what is called like them, therefore they have to be known.

@@ -75,8 +75,8 @@ A call returns at once. Its outcome reaches the listeners, with the context of t
 Released, when it ended without an answer.)";
 
 constexpr std::string_view calledAttributes = R"(
-After subscribe the listeners get the attribute's value and each change of it, until unsubscribe, or until Closed
-says that the other side has ended the subscription.)";
+After subscribe the listeners get each new value of the attribute, until unsubscribe, or until Closed says that the
+other side has ended the subscription.)";
 
 constexpr std::string_view calledUsage = R"(
 All functions may be called from any thread.)";
@@ -91,14 +91,15 @@ virtual bool removeListener(IListener* listener) = 0;
 virtual bool deliverNext(IListener* /*listener*/) { return false; })";
 
 constexpr std::string_view implementedOperations = R"(
-The application implements this class. Every call gets exactly one outcome from it, which it reports to its
-listeners with the context of the call: Answered; Refused; or Released, when there is no answer.)";
+Every call gets exactly one outcome, which is reported with the context of the call: Answered; Refused; or Released,
+when there is no answer.)";
 
 constexpr std::string_view implementedAttributes = R"(
-Between subscribe and unsubscribe it reports the attribute's value and each change of it.)";
+Between subscribe and unsubscribe each new value of the attribute is reported.)";
 
 constexpr std::string_view implementedUsage = R"(
-It reports onAvailable when it is ready, and before that nothing else. It may report from any thread.)";
+The application implements this class and reports to the listeners, from any thread: first onAvailable, when it is
+ready.)";
 
 constexpr std::string_view implementedManagement = R"(
 virtual void release() {}
@@ -221,9 +222,9 @@ std::string interfaceComment(const Definition& definition) {
         return isSo ? std::string(text.substr(1)) : std::string();
     };
     const std::string usage =
-        joinTexts({when(!definition.operations.empty(), isCalled ? calledOperations : implementedOperations),
-                   when(!definition.attributes.empty(), isCalled ? calledAttributes : implementedAttributes),
-                   when(true, isCalled ? calledUsage : implementedUsage)},
+        joinTexts({when(true, isCalled ? calledUsage : implementedUsage),
+                   when(!definition.operations.empty(), isCalled ? calledOperations : implementedOperations),
+                   when(!definition.attributes.empty(), isCalled ? calledAttributes : implementedAttributes)},
                   "\n");
     return commented(joinTexts({definition.comment, usage}, "\n\n"));
 }

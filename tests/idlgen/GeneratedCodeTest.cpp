@@ -1,5 +1,6 @@
 // Compiling this is half of the test: the definitions beside it use everything that the language can say.
 
+#include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/com/example/trial/Everything.h>
 #include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
 #include <qo/iface/mgr/com/example/other/Guest.h>
@@ -7,6 +8,7 @@
 #include <qo/iface/mgr/com/example/trial/Everything.h>
 
 #include <gmock/gmock.h>
+#include <json/writer.h>
 
 #include <cstring>
 #include <string>
@@ -26,6 +28,12 @@ std::size_t slot(Function function) {
     std::uintptr_t offset = 0;
     std::memcpy(&offset, &function, sizeof(offset));
     return offset / sizeof(void*);  // some machines mark virtual functions in the lowest bit
+}
+
+Json::StreamWriterBuilder compact() {
+    Json::StreamWriterBuilder builder;
+    builder["indentation"] = "";
+    return builder;
 }
 
 TEST(SdkInterface, hasOperationsThenSwitchesThenManagement) {
@@ -77,6 +85,7 @@ TEST(PlatformNames, areTheApplicationsTypes) {
     static_assert(std::is_same_v<records::Everything::Place, trial::Shapes::Place>);
     static_assert(std::is_same_v<records::Everything::Lane, Everything::Lane>);
     static_assert(std::is_same_v<trial::Shapes::Colour, trial::Colours::Colour>);
+    static_assert(std::is_same_v<records::Answering::Colour, trial::Colours::Colour>);
 }
 
 TEST(Records, startWithTheFirstEnumeratorOrTheStatedOne) {
@@ -113,6 +122,49 @@ TEST(Secrets, markWhateverCarriesThem) {
     EXPECT_FALSE(facade.operations[0].secret);
     EXPECT_TRUE(facade.attributes[5].secret);
     EXPECT_FALSE(facade.attributes[0].secret);
+}
+
+TEST(Json, carriesEveryKindOfMember) {
+    Everything::Kinds kinds;
+    kinds.truth = true;
+    kinds.u8 = 8;
+    kinds.i64 = -64;
+    kinds.single = 0.5;
+    kinds.blob = {0, 255};
+    kinds.flags = {true, false};
+    kinds.shorts = {65535};
+    kinds.choices = {Everything::Sparse::ONE, static_cast<Everything::Sparse>(77)};
+    kinds.byName = {{"b", 7U}, {"a", trial::Shapes::Place{1, 2}}};
+    kinds.byChoice = {{Everything::Sparse::LAST, "last"}, {Everything::Sparse::BEFORE_ALL, "first"}};
+    kinds.value = std::vector<Everything::Sparse>{Everything::Sparse::ZERO};
+    Json::Value json;
+    ASSERT_TRUE(qo::iface::adaptor::jsonws::toJson(json, kinds));
+    EXPECT_EQ(
+        Json::writeString(compact(), json),
+        R"({"blob":[0,255],"byChoice":[["BEFORE_ALL","first"],["LAST","last"]],)"
+        R"("byName":[["a",{"place":{"x":1,"y":2}}],["b",{"u32Number":7}]],"choice":"LAST","choices":["ONE",""],)"
+        R"("flags":[true,false],"i16":0,"i32":0,"i64":-64,"nothing":null,"real":0.0,"shorts":[65535],"single":0.5,)"
+        R"("text":"","truth":true,"u16":0,"u32":0,"u64":0,"u8":8,"value":{"choices":["ZERO"]},"valueValid":false})");
+
+    Everything::Kinds copy;
+    EXPECT_FALSE(qo::iface::adaptor::jsonws::fromJson(json, copy)) << "a number without a name can't be read back";
+    json["choices"] = Json::Value(Json::arrayValue);
+    ASSERT_TRUE(qo::iface::adaptor::jsonws::fromJson(json, copy));
+    EXPECT_EQ(copy.flags, kinds.flags);
+    EXPECT_EQ(copy.byChoice, kinds.byChoice);
+    EXPECT_EQ(boost::get<trial::Shapes::Place>(copy.byName["a"]).y, 2);
+}
+
+TEST(Json, carriesVariantsInRecordsInListsInVariants) {
+    trial::Shapes::Nested nested;
+    nested.detail = std::vector<trial::Shapes::Step>{{std::string("up")}, {std::int64_t{3}}};
+    Json::Value json;
+    ASSERT_TRUE(qo::iface::adaptor::jsonws::toJson(json, nested));
+    EXPECT_EQ(Json::writeString(compact(), json),
+              R"({"detail":{"steps":[{"choice":{"name":"up"}},{"choice":{"number":3}}]}})");
+    trial::Shapes::Nested copy;
+    ASSERT_TRUE(qo::iface::adaptor::jsonws::fromJson(json, copy));
+    EXPECT_EQ(boost::get<std::int64_t>(boost::get<std::vector<trial::Shapes::Step>>(copy.detail)[1].choice), 3);
 }
 
 /// What an application writes: a listener that keeps the default drain.
