@@ -1,0 +1,187 @@
+// The DLT tools, as they come with the system, read what this library writes.
+
+#include "../ipc/Peer.h"
+#include "Logging.h"
+
+#include <qo/base/log/Context.h>
+#include <qo/base/log/Settings.h>
+
+#include <ThreadName.pb.h>
+#include <boost/process.hpp>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <thread>
+
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+namespace qo::base::log {
+namespace {
+
+namespace process = boost::process;
+
+std::string readText(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A daemon with a port of its own. The directory holds its FIFO.
+class Daemon {
+public:
+    explicit Daemon(const std::string& directory) : m_LogFile(directory + "/daemon.log") {
+        do {
+            start(directory);
+            ipc::waitUntil([this] { return isReady() || !m_Process.running(); });
+        } while (!m_Process.running());  // somebody else was faster to take the port
+    }
+    ~Daemon() {
+        m_Process.terminate();
+        m_Process.wait();
+    }
+
+    std::uint16_t getPort() const { return m_Port; }
+
+private:
+    void start(const std::string& directory) {
+        m_Port = ipc::Listener().getPort();
+        std::filesystem::remove(m_LogFile);
+        const std::string configuration = directory + "/daemon.conf";
+        std::ofstream(configuration) << "ECUId = ECU1\nLoggingMode = 2\nLoggingLevel = 6\nUDPConnectionSetup = 0\n"
+                                     << "LoggingFilename = " << m_LogFile << "\nPersistanceStoragePath = " << directory
+                                     << "\nControlSocketPath = " << directory << "/control\n";
+        m_Process = process::child(process::search_path("dlt-daemon"), "-c", configuration, "-t", directory, "-p",
+                                   std::to_string(m_Port), process::std_out > process::null);
+    }
+    bool isReady() const { return readText(m_LogFile).find("Switched to buffer state") != std::string::npos; }
+
+    const std::string m_LogFile;
+    std::uint16_t m_Port = 0;
+    process::child m_Process;
+};
+
+// What dlt-receive prints. The daemon keeps messages until it has connected.
+class Receiver {
+public:
+    explicit Receiver(const Daemon& daemon)
+        : m_Process(process::search_path("stdbuf"), "-oL", "dlt-receive", "-a", "-p", std::to_string(daemon.getPort()),
+                    "localhost", process::std_out > m_Output) {}
+    ~Receiver() {
+        m_Process.terminate();
+        m_Process.wait();
+    }
+
+    // The next line that holds the text, from the ECU id on.
+    std::string waitFor(const std::string& text) {
+        std::string line;
+        while (std::getline(m_Output, line)) {
+            if (line.find(text) != std::string::npos) {
+                return line.substr(std::min(line.find(" ECU") + 1, line.size()));
+            }
+        }
+        return "dlt-receive has ended";
+    }
+
+private:
+    process::ipstream m_Output;
+    process::child m_Process;
+};
+
+const Context testLog("test::Daemon", flag::standardMask);
+
+std::string idOf(const Context& context) {
+    std::string id;
+    getContextLogging()->findContextId(context.getName(), id);
+    return id;
+}
+
+// The DLT library asks for its daemon's directory only once in a process.
+class DaemonTest : public LoggingTest {
+protected:
+    static void SetUpTestSuite() {
+        s_Directory = testing::TempDir() + "dlt" + std::to_string(getpid());
+        std::filesystem::create_directory(s_Directory);
+        setenv("DLT_PIPE_DIR", s_Directory.c_str(), true);
+    }
+    static void TearDownTestSuite() { std::filesystem::remove_all(s_Directory); }
+
+    inline static std::string s_Directory;
+};
+
+TEST_F(DaemonTest, GetsTheRecordsThatGoThroughTheDltLibrary) {
+    const Daemon daemon(s_Directory);
+    Receiver receiver(daemon);
+    for (const std::string application : {"ONE", "TWO"}) {
+        testLog.error("early");
+        startLogging({"--DLT.Logger=genivi", "--DLT.Output=400", "--DLT.Application=" + application,
+                      "--DLT.Context=test::.* 41f"});
+        testLog.verbose("%s", "hello %s");
+        testLog.logText(std::string(2000, 'x') + "end", nullptr, level::warn);
+        NThreadName::ThreadName message;
+        message.set_name("worker");
+        testLog.warn(message);
+
+        const std::string head = "ECU1 " + application + "-* " + idOf(testLog) + " log ";
+        const std::string tender = " [0-9]+ .*\\]";
+        EXPECT_THAT(receiver.waitFor("early"), MatchesRegex(head + "error V 3 \\[early" + tender));
+        EXPECT_THAT(receiver.waitFor("hello"), MatchesRegex(head + "verbose V 3 \\[hello %s" + tender));
+        EXPECT_THAT(receiver.waitFor("xxend"), MatchesRegex(head + "warn V 3 \\[x+end" + tender));
+        EXPECT_THAT(receiver.waitFor("1347571540"), MatchesRegex(head + "warn V 5 \\[1347571540 .*"));
+        shutdownLogging();
+    }
+}
+
+TEST_F(DaemonTest, GetsTheRecordsThatGoThroughItsFifo) {
+    for (int run = 0; run < 2; ++run) {
+        const Daemon daemon(s_Directory);
+        startLogging(
+            {"--DLT.Logger=daemon /nowhere/dlt", "--DLT.Output=400", "--DLT.Application=FIFO", "--DLT.ECU=ECU2"});
+        // The second daemon has a new FIFO. The logger, which still runs, looks for it once a second.
+        std::atomic<bool> hasArrived = false;
+        std::thread writer([&] {
+            do {
+                testLog.warn("hello %d", run);
+                std::this_thread::yield();
+            } while (!hasArrived);
+        });
+        const std::string line = Receiver(daemon).waitFor("hello " + std::to_string(run));
+        hasArrived = true;
+        writer.join();
+        EXPECT_THAT(line, MatchesRegex("ECU2 FIFO " + idOf(testLog) + " log warn V 3 \\[hello . [0-9]+ .*\\]"));
+    }
+    testLog.warn("into a pipe without a reader");
+}
+
+TEST_F(LoggingTest, DltConvertReadsALogFile) {
+    const std::string path = m_Directory + "/log.dlt";
+    startLogging({"--DLT.Logger=file " + path, "--DLT.Application=FILE", "--DLT.ECU=ECU3"});
+    testLog.error("hello");
+
+    process::ipstream output;
+    process::child convert(process::search_path("dlt-convert"), "-a", path, process::std_out > output);
+    const std::string text{std::istreambuf_iterator<char>(output), {}};
+    convert.wait();
+    EXPECT_THAT(text, HasSubstr(" ECU3 FILE " + idOf(testLog) + " log error V 3 [hello "));
+}
+
+class MissingDaemonDeathTest : public LoggingTest {};
+
+TEST_F(MissingDaemonDeathTest, HoldsNobodyUp) {
+    const auto run = [this] {
+        setenv("DLT_PIPE_DIR", m_Directory.c_str(), true);
+        startLogging({"--DLT.Logger=genivi", "--DLT.Output=400"});
+        for (int i = 0; i < 1000; ++i) {
+            testLog.error("nobody reads this");
+        }
+        std::exit(0);
+    };
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << "the DLT library waits for ten";
+}
+
+}  // namespace
+}  // namespace qo::base::log
