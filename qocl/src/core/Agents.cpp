@@ -78,44 +78,37 @@ void Agents::stop() {
     for (const Provider& agent : agents) {
         agent->stop();
     }
-    waitForRunningJobs(agents);
+    watchEnd(agents);
     for (const Provider& agent : agents) {
         agent->join();
     }
     m_Log.debug("stop() done");
 }
 
-/// Only tells what the agents are still at, for as long as somebody may want to read it; then join() waits for them.
-void Agents::waitForRunningJobs(const std::vector<Provider>& agents) const {
+/// Tells what the agents are still at, for as long as somebody may want to read it. Forces nothing.
+void Agents::watchEnd(const std::vector<Provider>& agents) const {
     constexpr int lastPass = 40;
     constexpr milliseconds pause{250};
-    for (int pass = 1; reportRunningJobs(agents, pass); ++pass) {
-        if (pass == lastPass) {
-            m_Log.error("checkReady#%d: some active jobs left though timeout reached", pass);
+    for (int pass = 1; pass <= lastPass; ++pass) {
+        reportRunningJobs(agents, pass);
+        const auto nextPass = std::chrono::steady_clock::now() + pause;
+        if (std::all_of(agents.begin(), agents.end(),
+                        [&](const Provider& agent) { return agent->waitForEnd(nextPass); })) {
+            m_Log.debug("checkReady done: OK after %d loops", pass);
             return;
         }
-        const auto nextPass = std::chrono::steady_clock::now() + pause;
-        for (const Provider& agent : agents) {
-            agent->waitForEnd(nextPass);
-        }
     }
+    m_Log.error("checkReady#%d: some active jobs left though timeout reached", lastPass);
 }
 
-bool Agents::reportRunningJobs(const std::vector<Provider>& agents, int pass) const {
-    bool found = false;
+void Agents::reportRunningJobs(const std::vector<Provider>& agents, int pass) const {
     for (const Provider& agent : agents) {
         const std::vector<Recorder::RunningJob> jobs = agent->recorder().runningJobs();
-        // The job that stops its own agent can't be waited for.
-        if (!jobs.empty() && agent.get() != exec::AgentProvider::current()) {
-            found = true;
+        if (!jobs.empty()) {
             m_Log.warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
                        jobs.front().procedure.c_str());
         }
     }
-    if (!found) {
-        m_Log.debug("checkReady done: OK after %d loops", pass);
-    }
-    return found;
 }
 
 void Agents::startWatchdog(milliseconds cycle, milliseconds statisticsCycle) {

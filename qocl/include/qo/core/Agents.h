@@ -63,8 +63,8 @@ private:
     Provider find(const std::string& name) const;
     std::vector<Provider> all() const;  // in the order of their names
     bool startAgent(exec::AgentProvider& agent) const;
-    void waitForRunningJobs(const std::vector<Provider>& agents) const;
-    bool reportRunningJobs(const std::vector<Provider>& agents, int pass) const;
+    void watchEnd(const std::vector<Provider>& agents) const;
+    void reportRunningJobs(const std::vector<Provider>& agents, int pass) const;
 
     const base::log::ContextStandard m_Log{typeid(Agents)};
 

@@ -80,9 +80,10 @@ void AgentProvider::stop() {
     m_Wake.notify_all();
 }
 
-void AgentProvider::waitForEnd(std::chrono::steady_clock::time_point deadline) {
+bool AgentProvider::waitForEnd(std::chrono::steady_clock::time_point deadline) {
+    const std::size_t own = current() == this ? 1 : 0;
     std::unique_lock<std::mutex> lock(m_Mutex);
-    m_Wake.wait_until(lock, deadline, [this] { return m_Inside == 0; });
+    return m_Wake.wait_until(lock, deadline, [this, own] { return m_Inside <= own; });
 }
 
 void AgentProvider::join() {
@@ -127,8 +128,8 @@ void AgentProvider::leave() {
     const std::lock_guard<std::mutex> lock(m_Mutex);
     if (--m_Inside == 0) {
         abandoned = std::move(m_Queue);
-        m_Wake.notify_all();
     }
+    m_Wake.notify_all();
 }
 
 }  // namespace qo::core::exec

@@ -36,9 +36,10 @@ public:
 
     /// Returns at once. What the agent has accepted still runs, unless the gate never opened: then it is discarded.
     void stop();
-    void waitForEnd(std::chrono::steady_clock::time_point deadline);
 
-    /// Waits for the threads to end. A thread that joins its own agent isn't waited for; it ends after its job.
+    /// Wait for the threads to end; the first gives up at the deadline and returns false. A job may end its own agent:
+    /// the thread that runs it isn't waited for, and ends after the job.
+    bool waitForEnd(std::chrono::steady_clock::time_point deadline);
     void join();
 
     /// The agent whose thread is calling; null on any other thread.
