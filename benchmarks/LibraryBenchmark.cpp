@@ -1,0 +1,244 @@
+// What the library costs an application, against the least that the same messages can cost (see Lean.h). Both sides
+// take turns within each benchmark, so that a busy machine slows both: compare within a line.
+
+#include "Lean.h"
+
+#include <qo/sdk/com/corvane/framework/Cluster.h>
+#include <qo/sdk/com/corvane/framework/WrapperCanControl.h>
+#include <qo/sdk/com/corvane/navigation/Lifecycle.h>
+#include <qo/sdk/createDuvodarUD.h>
+
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Microseconds = std::chrono::duration<double, std::micro>;
+using qo::sdk::com::corvane::navigation::Lifecycle;
+namespace CommonTypes = qo::sdk::com::corvane::navigation::CommonTypes;
+namespace ConfigurationInfos = qo::sdk::com::corvane::navigation::ConfigurationInfos;
+
+double median(std::vector<double>& values) {
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+/// Keeps a number of calls in flight: each answer sends the next call.
+class Traffic {
+public:
+    explicit Traffic(std::function<void()> call) : m_Call(std::move(call)) {}
+
+    /// Returns after the last answer.
+    void run(int calls, int inFlight) {
+        std::promise<void> done;
+        m_Done = &done;
+        m_ToAnswer = calls;
+        m_ToSend = calls - inFlight;
+        for (int call = 0; call < inFlight; ++call) {
+            m_Call();
+        }
+        done.get_future().wait();
+    }
+
+    void answered() {
+        if (m_ToSend-- > 0) {
+            m_Call();
+        }
+        if (--m_ToAnswer == 0) {
+            m_Done->set_value();
+        }
+    }
+
+private:
+    const std::function<void()> m_Call;
+    std::promise<void>* m_Done = nullptr;
+    std::atomic<int> m_ToSend{0};
+    std::atomic<int> m_ToAnswer{0};
+};
+
+lean::Server& server() {
+    static lean::Server one;
+    return one;
+}
+
+/// The library with all its interfaces, connected to the server. A process has one.
+qo::sdk::DuvodarUDImpl& sdk() {
+    static auto* const one = [] {
+        auto* const made = qo_sdk_createDuvodarUDClient();
+        made->addArguments({"--bl_client.deploy=" BENCHMARK_DEPLOY_SCRIPT, "--interface.json_port=0",
+                            "--interface.json_remotes=" + server().url()});
+        if (made->start() != 0) {
+            std::abort();
+        }
+        return made;
+    }();
+    return *one;
+}
+
+/// An application's Lifecycle object, and what it hears.
+class Listener final : public Lifecycle::IListener {
+public:
+    explicit Listener(std::function<void()> heard) : m_Heard(std::move(heard)), m_Lifecycle(sdk().getLifecycle()) {
+        m_Lifecycle->addListener(this);
+        m_Available.get_future().wait();
+    }
+    ~Listener() { m_Lifecycle->release(); }
+
+    Lifecycle& lifecycle() { return *m_Lifecycle; }
+
+private:
+    void onAvailable(Lifecycle*) override { m_Available.set_value(); }
+    void onGetVersionAnswered(void*, const CommonTypes::Version& version) override {
+        benchmark::DoNotOptimize(version.MajorNum);
+        m_Heard();
+    }
+    void onConfigItemsChanged(const std::string&, const ConfigurationInfos::ConfigItemsGetResult& items) override {
+        benchmark::DoNotOptimize(items.configItems.size());
+        m_Heard();
+    }
+
+    const std::function<void()> m_Heard;
+    std::promise<void> m_Available;
+    Lifecycle* const m_Lifecycle;
+};
+
+/// What this process holds.
+struct Usage {
+    double megabytes;
+    double threads;
+    double heapBytes;
+
+    static Usage now() {
+        const auto tell = [](const std::string& key) {
+            std::ifstream file("/proc/self/status");
+            double value = 0;
+            for (std::string word; file >> word && word != key;) {
+            }
+            file >> value;
+            return value;
+        };
+        return {tell("VmRSS:") / 1024, tell("Threads:"), static_cast<double>(mallinfo2().uordblks)};
+    }
+};
+
+/// What a started client with all interfaces takes, and what calls leave behind. The first to run.
+void footprint(benchmark::State& state) {
+    server();
+    const Usage before = Usage::now();
+    for (auto _ : state) {
+        Traffic* calls = nullptr;
+        Listener listener([&] { calls->answered(); });
+        auto* const cluster = sdk().getCluster();
+        auto* const can = sdk().getWrapperCanControl();
+        const Usage started = Usage::now();
+        state.counters["megabytes"] = started.megabytes - before.megabytes;
+        state.counters["threads"] = started.threads - before.threads;
+
+        Traffic traffic([&] { listener.lifecycle().GetVersion(nullptr); });
+        calls = &traffic;
+        traffic.run(1000, 10);  // queues and buffers get their usual size
+        const Usage warm = Usage::now();
+        traffic.run(10'000, 10);
+        state.counters["bytes_left_of_10000_calls"] = Usage::now().heapBytes - warm.heapBytes;
+        cluster->release();
+        can->release();
+    }
+}
+BENCHMARK(footprint)->Iterations(1);
+
+/// GetVersion, 1 or more in flight: the time of one call, as the median of both sides' turns.
+void getVersion(benchmark::State& state) {
+    const int inFlight = static_cast<int>(state.range(0));
+    const int calls = 200 * inFlight;
+    Traffic* heard = nullptr;
+    lean::Client client(server().url(), [&](const lean::Client::Version&) { heard->answered(); });
+    Listener listener([&] { heard->answered(); });
+    Traffic lean([&] { client.getVersion(); });
+    Traffic library([&] { listener.lifecycle().GetVersion(nullptr); });
+    std::vector<double> leanTimes;
+    std::vector<double> libraryTimes;
+    const auto measure = [&](Traffic& traffic, std::vector<double>& times) {
+        heard = &traffic;
+        const auto start = Clock::now();
+        traffic.run(calls, inFlight);
+        times.push_back(Microseconds(Clock::now() - start).count() / calls);
+    };
+    for (auto _ : state) {
+        measure(lean, leanTimes);
+        measure(library, libraryTimes);
+    }
+    state.counters["lean_us"] = median(leanTimes);
+    state.counters["library_us"] = median(libraryTimes);
+    state.counters["ratio"] = median(libraryTimes) / median(leanTimes);
+}
+BENCHMARK(getVersion)->Arg(1)->Arg(64)->UseRealTime();
+
+/// A value as large as 100 places: a message of some 90 KB.
+std::string largeSignal() {
+    constexpr const char* members[] = {"index",       "entryType",   "locationSource", "elementName",
+                                       "description", "distance",    "distanceMeter",  "direction",
+                                       "latitude",    "longitude",   "childrenSize",   "imageBlobLength",
+                                       "iconPath",    "routeStatus", "phoneNumber"};
+    std::string items;
+    for (int place = 0; place < 100; ++place) {
+        for (const char* const member : members) {
+            items += items.empty() ? "" : ",";
+            items += std::string("{\"key\":\"") + member + "\",\"Value\":\"a value of usual length\"}";
+        }
+    }
+    return R"({"type":"signal","component":"DuvodarUD","signal":"com.corvane.navigation.Lifecycle.ConfigItems",)"
+           R"("args":{"configItemGroupName":"places","configItemsGetResult":{"resultCode":"SUCCESS","configItems":[)" +
+           items + "]}}}";
+}
+
+/// From the business logic until each of the subscribed objects has heard the value.
+void signal(benchmark::State& state) {
+    const int count = static_cast<int>(state.range(0));
+    const std::string text = largeSignal();
+    std::promise<void> done;
+    std::atomic<int> toHear{0};
+    const auto hear = [&](int times, const std::function<void()>& cause) {
+        done = {};
+        toHear = times;
+        cause();
+        done.get_future().wait();
+    };
+    std::vector<std::unique_ptr<Listener>> listeners;
+    for (int index = 0; index < count; ++index) {
+        listeners.push_back(std::make_unique<Listener>([&] {
+            if (--toHear == 0) {
+                done.set_value();
+            }
+        }));
+        listeners.back()->lifecycle().subscribeConfigItems();
+    }
+    hear(1, [&] { listeners.back()->lifecycle().GetVersion(nullptr); });  // by then all subscriptions have arrived
+    for (auto _ : state) {
+        hear(count, [&] { server().publish(text); });
+    }
+    state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(text.size()));
+}
+BENCHMARK(signal)->Arg(1)->Arg(20)->UseRealTime();
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    benchmark::Initialize(&count, arguments);
+    benchmark::RunSpecifiedBenchmarks();
+    sdk().stop();
+}
