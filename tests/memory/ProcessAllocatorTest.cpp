@@ -148,8 +148,7 @@ TEST(ProcessAllocator, countsOnInAForkedChild) {
     other.join();
 }
 
-/// Blocks that travel between threads. Each is filled with one letter, so that a write beyond its neighbour's end
-/// shows.
+/// Blocks that travel between threads, each with the length that is filled with one letter.
 class Exchange {
 public:
     /// Gives a block away and gets one that somebody else has left, perhaps an empty one.
@@ -185,8 +184,8 @@ bool allocateAndRelease(Exchange& exchange, unsigned seed) {
                 return false;
             }
         }
-        block.second = size;
-        std::memset(block.first, 'a' + i % 26, size);
+        block.second = random() % 3 ? size : size / 2;
+        std::memset(block.first, 'a' + i % 26, block.second);
         block = exchange.swap(block, random());
     }
     std::free(block.first);
