@@ -155,6 +155,32 @@ TEST_F(DaemonTest, GetsTheRecordsThatGoThroughItsFifo) {
     testLog.warn("into a pipe without a reader");
 }
 
+TEST_F(DaemonTest, ThreadsMayLogWhileOutputsComeAndGo) {
+    const Daemon daemon(s_Directory);
+    std::atomic<bool> isOver = false;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; ++i) {
+        threads.emplace_back([&isOver] {
+            const Context context("test::Thread", flag::standardMask & ~flag::console);
+            while (!isOver) {
+                context.warn("busy");
+                std::this_thread::yield();
+            }
+        });
+    }
+    for (int round = 0; round < 3; ++round) {
+        for (const std::string output : {"genivi", "daemon", "server 0", "file /dev/null"}) {
+            startLogging({"--DLT.Logger=" + output, "--DLT.Output=400"});
+            testLog.warn("%s", output.c_str());
+            shutdownLogging();
+        }
+    }
+    isOver = true;
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+}
+
 TEST_F(LoggingTest, DltConvertReadsALogFile) {
     const std::string path = m_Directory + "/log.dlt";
     startLogging({"--DLT.Logger=file " + path, "--DLT.Application=FILE", "--DLT.ECU=ECU3"});

@@ -35,19 +35,6 @@ std::int64_t signedFromLittleEndian(std::string_view bytes) {
     return static_cast<std::int64_t>(fromLittleEndian(bytes) << unusedBits) >> unusedBits;
 }
 
-template <typename Number>
-Number toFloat(std::string_view bytes) {
-    Number number;
-    std::memcpy(&number, bytes.data(), sizeof(number));
-    return number;
-}
-
-std::string toShortText(double number) {
-    char text[32];
-    std::snprintf(text, sizeof(text), "%g", number);
-    return text;
-}
-
 // Takes fields off the front. Beyond the end they are empty, and isSound() is false from then on.
 class Reader {
 public:
@@ -90,6 +77,46 @@ std::size_t numberSize(std::uint32_t type) {
 // A factor and an offset stand in front of the number; the offset grows with it.
 std::size_t fixedPointOffsetSize(std::uint32_t type) {
     return std::max<std::size_t>(numberSize(type), 4);
+}
+
+template <typename Number>
+double toFloat(std::string_view bytes) {
+    Number number;
+    std::memcpy(&number, bytes.data(), sizeof(number));
+    return number;
+}
+
+std::string toShortText(double number) {
+    char text[32];
+    std::snprintf(text, sizeof(text), "%g", number);
+    return text;
+}
+
+std::string integerToString(std::uint32_t type, std::string_view payload) {
+    if (payload.size() == 1) {
+        return std::string(payload);  // a character
+    }
+    if (payload.size() > 8) {
+        return {};
+    }
+    return type & dlt::signedInteger ? std::to_string(signedFromLittleEndian(payload))
+                                     : std::to_string(fromLittleEndian(payload));
+}
+
+std::string floatToString(std::string_view payload) {
+    if (payload.size() == sizeof(float)) {
+        return toShortText(toFloat<float>(payload));
+    }
+    return payload.size() == sizeof(double) ? toShortText(toFloat<double>(payload)) : std::string();
+}
+
+std::string fixedPointToString(std::uint32_t type, std::string_view payload) {
+    const double factor = toFloat<float>(payload);
+    const std::string_view offset = payload.substr(4, fixedPointOffsetSize(type));
+    const std::string_view number = payload.substr(4 + offset.size());
+    const auto value = type & dlt::signedInteger ? static_cast<double>(signedFromLittleEndian(number))
+                                                 : static_cast<double>(fromLittleEndian(number));
+    return toShortText(value * factor + static_cast<double>(signedFromLittleEndian(offset)));
 }
 
 DltMessage::Argument takeArgument(Reader& reader) {
@@ -149,7 +176,7 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
         message.textId = flags & isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
         message.textData = reader.takeRest();
     } else if (flags & isBigEndian) {
-        return {};
+        return {};  // nobody sends arguments this way
     }
     for (unsigned index = 0; index < argumentCount && isVerbose && reader.isSound(); ++index) {
         message.arguments.push_back(takeArgument(reader));
@@ -162,8 +189,7 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
 }
 
 std::string DltMessage::Argument::toString() const {
-    const std::size_t size = payload.size();
-    if (size == 0) {
+    if (payload.empty()) {
         return {};
     }
     if (type & dlt::bytes) {
@@ -173,32 +199,13 @@ std::string DltMessage::Argument::toString() const {
         const std::string_view text = strings::trimRight(payload, std::string_view("\0", 1));
         return std::string(strings::trimRight(text, "\r\n"));
     }
-    if (type & dlt::fixedPoint) {
-        const std::size_t offsetSize = fixedPointOffsetSize(type);
-        const std::string_view number = std::string_view(payload).substr(4 + offsetSize);
-        const auto value = type & dlt::signedInteger ? static_cast<double>(signedFromLittleEndian(number))
-                                                     : static_cast<double>(fromLittleEndian(number));
-        const auto offset =
-            static_cast<double>(signedFromLittleEndian(std::string_view(payload).substr(4, offsetSize)));
-        return toShortText(value * toFloat<float>(payload) + offset);
-    }
-    if (type & (dlt::signedInteger | dlt::unsignedInteger)) {
-        if (size == 1) {
-            return payload;
-        }
-        if (size > 8) {
-            return {};
-        }
-        return type & dlt::signedInteger ? std::to_string(signedFromLittleEndian(payload))
-                                         : std::to_string(fromLittleEndian(payload));
-    }
     if (type & dlt::boolean) {
         return payload[0] ? "true" : "false";
     }
-    if (size == sizeof(float)) {
-        return toShortText(toFloat<float>(payload));
+    if (type & dlt::fixedPoint) {
+        return fixedPointToString(type, payload);
     }
-    return size == sizeof(double) ? toShortText(toFloat<double>(payload)) : std::string();
+    return type & dlt::floatingPoint ? floatToString(payload) : integerToString(type, payload);
 }
 
 std::string DltMessage::getText() const {
