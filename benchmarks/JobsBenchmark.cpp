@@ -1,5 +1,6 @@
 // Handing work to another thread: an agent against a boost::asio::io_context, both with one thread.
 
+#include <qo/base/log/Settings.h>
 #include <qo/core/Agents.h>
 
 #include <benchmark/benchmark.h>
@@ -12,6 +13,9 @@
 #include <utility>
 
 namespace {
+
+// The agents' log would get between the figures.
+[[maybe_unused]] const bool isQuiet = (qo::base::log::setOutputFlags(0), true);
 
 class AgentThread {
 public:

@@ -19,62 +19,59 @@ Agents::~Agents() {
 }
 
 Agent Agents::getOrCreate(const std::string& name, milliseconds watchdogTimeout, std::uint16_t threadCount) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    Provider& agent = m_Agents[name];
-    if (!agent) {
-        agent = std::make_shared<exec::AgentProvider>(name, std::max<std::size_t>(threadCount, 1));
+    Provider agent;
+    bool started = true;
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        Provider& entry = m_Agents[name];
+        if (entry) {
+            return Agent(entry);
+        }
+        entry = std::make_shared<exec::AgentProvider>(name, std::max<std::size_t>(threadCount, 1));
+        agent = entry;
         agent->recorder().setWatchdogTimeout(watchdogTimeout);
         if (m_State == State::Started || m_State == State::Open) {
-            startAgent(*agent);
+            started = agent->start();
         }
         if (m_State == State::Open) {
             agent->openStartGate();
         }
     }
+    if (!started) {
+        reportFailedStart(*agent);
+    }
     return Agent(agent);
 }
 
 bool Agents::start() {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    if (m_State != State::Created) {
-        return false;
-    }
-    m_State = State::Started;
-    bool allStarted = true;
-    for (const auto& [name, agent] : m_Agents) {
-        allStarted &= startAgent(*agent);
+    std::vector<Provider> agents;
+    bool allStarted = advance(State::Started, agents);
+    for (const Provider& agent : agents) {
+        if (!agent->start()) {
+            reportFailedStart(*agent);
+            allStarted = false;
+        }
     }
     return allStarted;
 }
 
-bool Agents::startAgent(exec::AgentProvider& agent) const {
-    const bool started = agent.start();
-    if (!started) {
-        m_Log.error("no thread for agent '%s'", agent.name().c_str());
-    }
-    return started;
+void Agents::reportFailedStart(const exec::AgentProvider& agent) const {
+    m_Log.error("agent '%s' can't run: no thread to be had", agent.name().c_str());
 }
 
 void Agents::openStartGate() {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    if (m_State != State::Started) {
-        return;
-    }
-    m_State = State::Open;
-    for (const auto& [name, agent] : m_Agents) {
+    std::vector<Provider> agents;
+    advance(State::Open, agents);
+    for (const Provider& agent : agents) {
         agent->openStartGate();
     }
 }
 
 void Agents::stop() {
-    {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
-        if (m_State == State::Stopped) {
-            return;
-        }
-        m_State = State::Stopped;
+    std::vector<Provider> agents;
+    if (!advance(State::Stopped, agents)) {
+        return;
     }
-    const std::vector<Provider> agents = all();
     for (const Provider& agent : agents) {
         agent->stop();
     }
@@ -177,6 +174,20 @@ Agents::Provider Agents::find(const std::string& name) const {
 
 std::vector<Agents::Provider> Agents::all() const {
     const std::lock_guard<std::mutex> lock(m_Mutex);
+    return copyAgents();
+}
+
+bool Agents::advance(State next, std::vector<Provider>& agents) {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (next <= m_State) {
+        return false;
+    }
+    m_State = next;
+    agents = copyAgents();
+    return true;
+}
+
+std::vector<Agents::Provider> Agents::copyAgents() const {
     std::vector<Provider> agents;
     for (const auto& [name, agent] : m_Agents) {
         agents.push_back(agent);

@@ -44,6 +44,7 @@ public:
         if (job) {
             m_First = std::exchange(job->m_Next, nullptr);
             --m_Size;
+            __builtin_prefetch(m_First);  // it comes from another core: let it come while this job runs
         }
         return JobHandle(job);
     }

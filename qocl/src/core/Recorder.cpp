@@ -66,16 +66,17 @@ const std::string& Agents::Recorder::threadStarted(std::size_t thread) {
     return m_Slots[thread].name;
 }
 
-void Agents::Recorder::jobStarted(std::size_t thread, const std::type_info& procedure) {
+void Agents::Recorder::jobStarted(std::size_t thread, const std::type_info& procedure, Clock::time_point start) {
     Slot& slot = m_Slots[thread];
     add(slot.started, 1);
     slot.procedure.store(&procedure, std::memory_order_relaxed);
-    slot.start.store(Clock::now(), std::memory_order_release);
+    slot.start.store(start, std::memory_order_release);
 }
 
-void Agents::Recorder::jobFinished(std::size_t thread) {
+Agents::Recorder::Clock::time_point Agents::Recorder::jobFinished(std::size_t thread) {
     Slot& slot = m_Slots[thread];
-    const std::chrono::nanoseconds elapsed = Clock::now() - slot.start.load(std::memory_order_relaxed);
+    const Clock::time_point end = Clock::now();
+    const std::chrono::nanoseconds elapsed = end - slot.start.load(std::memory_order_relaxed);
     slot.start.store(Clock::time_point(), std::memory_order_release);
     add(slot.total, elapsed);
     if (elapsed > slot.longest.load(std::memory_order_relaxed)) {
@@ -87,6 +88,7 @@ void Agents::Recorder::jobFinished(std::size_t thread) {
             << " time:" << std::chrono::duration<double>(elapsed).count() << "s agent:" << slot.name
             << " proc:" << prettyName(*slot.procedure.load(std::memory_order_relaxed));
     }
+    return end;
 }
 
 }  // namespace qo::core

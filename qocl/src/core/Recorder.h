@@ -51,8 +51,8 @@ public:
 
     /// By the thread of that index, counted from 0.
     const std::string& threadStarted(std::size_t thread);  // returns its name
-    void jobStarted(std::size_t thread, const std::type_info& procedure);
-    void jobFinished(std::size_t thread);
+    void jobStarted(std::size_t thread, const std::type_info& procedure, Clock::time_point start);
+    Clock::time_point jobFinished(std::size_t thread);  // returns the present time
 
 private:
     // Only its own thread writes to a slot.

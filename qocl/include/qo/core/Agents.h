@@ -61,14 +61,19 @@ private:
     using Provider = std::shared_ptr<exec::AgentProvider>;
 
     Provider find(const std::string& name) const;
-    std::vector<Provider> all() const;  // in the order of their names
-    bool startAgent(exec::AgentProvider& agent) const;
+    std::vector<Provider> all() const;         // in the order of their names
+    std::vector<Provider> copyAgents() const;  // the same, under the lock
+
+    /// Gives the agents that have to follow; those that are made later look at the state themselves. False when the
+    /// registry has been there.
+    bool advance(State next, std::vector<Provider>& agents);
+    void reportFailedStart(const exec::AgentProvider& agent) const;
     void watchEnd(const std::vector<Provider>& agents) const;
     void reportRunningJobs(const std::vector<Provider>& agents, int pass) const;
 
     const base::log::ContextStandard m_Log{typeid(Agents)};
 
-    mutable std::mutex m_Mutex;  // guards what follows; never held while an agent is stopped or joined
+    mutable std::mutex m_Mutex;  // guards what follows; never held while jobs end or an agent is waited for
     State m_State = State::Created;
     std::map<std::string, Provider> m_Agents;
 

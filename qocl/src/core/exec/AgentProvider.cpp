@@ -100,10 +100,12 @@ void AgentProvider::work(std::size_t thread) {
     currentAgent = this;
     base::os::setSystemThreadName(m_Recorder.threadStarted(thread));
     for (JobQueue jobs = nextJobs(); !jobs.empty(); jobs = nextJobs()) {
+        // The end of one job is the start of the next: a look at the clock costs as much as a short job.
+        auto now = Agents::Recorder::Clock::now();
         while (Job* job = jobs.pop().release()) {
-            m_Recorder.jobStarted(thread, job->procedure());
+            m_Recorder.jobStarted(thread, job->procedure(), now);
             job->run();
-            m_Recorder.jobFinished(thread);
+            now = m_Recorder.jobFinished(thread);
         }
     }
     leave();
