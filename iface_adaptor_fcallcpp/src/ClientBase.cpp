@@ -1,3 +1,4 @@
+#include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/ClientBase.h>
 
 #include <boost/container/small_vector.hpp>
@@ -54,6 +55,7 @@ bool ClientBase::attach(void* listener) {
         return false;
     }
     if (m_Available) {
+        const CallbackScope scope;
         m_Type.available(listener, m_Source);
     }
     return true;
@@ -65,6 +67,7 @@ bool ClientBase::detach(void* listener) {
 }
 
 bool ClientBase::deliver(void* listener) {
+    const auto self = shared_from_this();
     std::unique_lock lock(m_ListenersMutex);
     const auto entry = m_Listeners.find(listener);
     if (entry == m_Listeners.end() || entry->second.empty()) {
@@ -74,7 +77,14 @@ bool ClientBase::deliver(void* listener) {
     const bool more = !entry->second.empty();
     lock.unlock();
     run(listener, notification);
-    return more;
+    return more && !isReleased();
+}
+
+// A listener that delivers on a thread of its own must not come back for more when its callback has released the
+// object.
+bool ClientBase::isReleased() {
+    const std::lock_guard lock(m_ListenersMutex);
+    return !m_Self;
 }
 
 void ClientBase::close() {

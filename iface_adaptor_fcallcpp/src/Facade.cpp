@@ -1,3 +1,4 @@
+#include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 
 #include <utility>
@@ -38,7 +39,7 @@ void Facade::signIn(comm::Registration registration) {
             state.registrations.endAll();
         }
     }
-    if (first && isOpen()) {
+    if (first && isOpen() && !isUnused(state)) {
         m_Type->attributes[index].subscribe(m_Implementation);
     }
 }
@@ -58,6 +59,7 @@ void Facade::signOut(const comm::SubscriptionLink& link) {
 
 bool Facade::attach(void* implementation, void* listener) {
     const std::lock_guard lock(m_Mutex);
+    const CallbackScope scope;
     if (implementation) {
         if (m_Implementation) {
             return false;

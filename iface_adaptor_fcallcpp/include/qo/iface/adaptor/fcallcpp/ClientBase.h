@@ -86,6 +86,7 @@ private:
     void subscriptionEnded(const comm::SubscriptionLink& link) override;
     void availabilityChanged(bool available) override;
 
+    bool isReleased();
     void notifyListeners(const Notification& notification);
     void run(void* listener, const Notification& notification) const;
 

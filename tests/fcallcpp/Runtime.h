@@ -1,0 +1,62 @@
+#pragma once
+
+#include <qo/core/Agents.h>
+
+#include <functional>
+#include <future>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+/// What happened on one side, in order. The hook may act on an event where it happens.
+class Events {
+public:
+    std::function<void(const std::string&)> hook;  // set while nothing happens
+
+    void add(const std::string& event) {
+        {
+            const std::lock_guard lock(m_Mutex);
+            m_Events.push_back(event);
+        }
+        if (hook) {
+            hook(event);
+        }
+    }
+    std::vector<std::string> take() {
+        const std::lock_guard lock(m_Mutex);
+        return std::exchange(m_Events, {});
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::vector<std::string> m_Events;
+};
+
+/// An agent for the client objects and one for whoever serves them.
+class Runtime {
+public:
+    Runtime() {
+        m_Agents.start();
+        m_Agents.openStartGate();
+    }
+
+    /// Returns when all that was under way has arrived: the road to the provider and back has one job on each agent.
+    void settle() const {
+        for (const auto* agent : {&provider, &application, &provider, &application}) {
+            std::promise<void> done;
+            agent->post([&] { done.set_value(); });
+            done.get_future().wait();
+        }
+    }
+    void stop() { m_Agents.stop(); }
+
+private:
+    qo::core::Agents m_Agents;
+
+public:
+    const qo::core::Agent application = m_Agents.getOrCreate("application");
+    const qo::core::Agent provider = m_Agents.getOrCreate("provider");
+};
+
+using Strings = std::vector<std::string>;
