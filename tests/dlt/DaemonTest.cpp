@@ -19,6 +19,11 @@
 using testing::HasSubstr;
 using testing::MatchesRegex;
 
+// The DLT library isn't built for ThreadSanitizer, which misunderstands how it ends its threads and reopens its FIFO.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+    return "mutex:libdlt\nrace:libdlt";
+}
+
 namespace qo::base::log {
 namespace {
 
@@ -98,7 +103,8 @@ std::string idOf(const Context& context) {
     return id;
 }
 
-// The DLT library asks for its daemon's directory only once in a process.
+// The DLT library asks for its daemon's directory only once in a process, and its threads don't expect the
+// application's id to change.
 class DaemonTest : public LoggingTest {
 protected:
     static void SetUpTestSuite() {
@@ -109,22 +115,22 @@ protected:
     static void TearDownTestSuite() { std::filesystem::remove_all(s_Directory); }
 
     inline static std::string s_Directory;
+    const std::string m_Application = "--DLT.Application=LIB";
 };
 
 TEST_F(DaemonTest, GetsTheRecordsThatGoThroughTheDltLibrary) {
     const Daemon daemon(s_Directory);
     Receiver receiver(daemon);
-    for (const std::string application : {"ONE", "TWO"}) {
+    for (int start = 0; start < 2; ++start) {
         testLog.error("early");
-        startLogging({"--DLT.Logger=genivi", "--DLT.Output=400", "--DLT.Application=" + application,
-                      "--DLT.Context=test::.* 41f"});
+        startLogging({"--DLT.Logger=genivi", "--DLT.Output=400", m_Application, "--DLT.Context=test::.* 41f"});
         testLog.verbose("%s", "hello %s");
         testLog.logText(std::string(2000, 'x') + "end", nullptr, level::warn);
         NThreadName::ThreadName message;
         message.set_name("worker");
         testLog.warn(message);
 
-        const std::string head = "ECU1 " + application + "-* " + idOf(testLog) + " log ";
+        const std::string head = "ECU1 LIB- " + idOf(testLog) + " log ";
         const std::string tender = " [0-9]+ .*\\]";
         EXPECT_THAT(receiver.waitFor("early"), MatchesRegex(head + "error V 3 \\[early" + tender));
         EXPECT_THAT(receiver.waitFor("hello"), MatchesRegex(head + "verbose V 3 \\[hello %s" + tender));
@@ -170,7 +176,7 @@ TEST_F(DaemonTest, ThreadsMayLogWhileOutputsComeAndGo) {
     }
     for (int round = 0; round < 3; ++round) {
         for (const std::string output : {"genivi", "daemon", "server 0", "file /dev/null"}) {
-            startLogging({"--DLT.Logger=" + output, "--DLT.Output=400"});
+            startLogging({"--DLT.Logger=" + output, "--DLT.Output=400", m_Application});
             testLog.warn("%s", output.c_str());
             shutdownLogging();
         }
