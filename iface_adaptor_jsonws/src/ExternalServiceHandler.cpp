@@ -5,6 +5,7 @@
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 
@@ -36,15 +37,18 @@ public:
           m_Connection(connection) {}
 
     void onResult(const Json::Value& args) override {
+        std::vector<MessageAddress> offers;
         for (const auto& offer : arrayOf(args, "list")) {
             const auto component = message::textOf(message::member(offer, "component"));
             for (const auto& interface : arrayOf(offer, "interfaces")) {
                 const auto name = message::textOf(interface);
                 if (component && name) {
                     m_Owner.update(*component, *name, m_Connection, true);
+                    offers.push_back({*component, *name});
                 }
             }
         }
+        m_Owner.reportOtherComponents(offers);
     }
 
     void onCustomError(const Json::Value& error) override {
@@ -128,6 +132,20 @@ void ExternalServiceHandler::update(const std::string& component, const std::str
             facade->bind(connection);
         } else {
             facade->unbind(connection);
+        }
+    }
+}
+
+// Tells why an interface stays unavailable although a peer serves it.
+void ExternalServiceHandler::reportOtherComponents(const std::vector<MessageAddress>& offers) const {
+    for (const auto& facade : m_Task.facades()) {
+        const auto offer = std::find_if(offers.begin(), offers.end(), [&](const MessageAddress& candidate) {
+            return candidate.name == facade->interface();
+        });
+        if (offer != offers.end() && !facade->proxy().isReachable()) {
+            const auto key = "json_facade_BL" + offer->name.substr(offer->name.rfind('.') + 1) + "_target";
+            m_Log.warn("%s is offered by component '%s', not by '%s': check interface.%s", offer->name.c_str(),
+                       offer->component.c_str(), facade->component().c_str(), key.c_str());
         }
     }
 }

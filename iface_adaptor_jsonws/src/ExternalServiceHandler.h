@@ -2,8 +2,10 @@
 
 #include <qo/base/log/Context.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
+#include <qo/iface/adaptor/jsonws/Message.h>
 
 #include <string>
+#include <vector>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -24,6 +26,7 @@ private:
     class UpdateHandler;
 
     void update(const std::string& component, const std::string& interface, ConnectionId connection, bool available);
+    void reportOtherComponents(const std::vector<MessageAddress>& offers) const;
 
     const base::log::ContextStandard m_Log{typeid(ExternalServiceHandler)};
     JsonWsCommunicationTask& m_Task;  // the owner

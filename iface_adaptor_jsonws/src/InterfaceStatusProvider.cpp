@@ -42,8 +42,12 @@ void InterfaceStatusProvider::publish(const ProviderBase& provider, bool availab
     const std::string text = message::signal(address(Signal), std::move(status));
 
     const std::lock_guard lock(m_Mutex);
-    for (const auto client : m_Clients) {
-        send(client, text);
+    for (auto& [connection, client] : m_Clients) {
+        if (client.isRegistered) {
+            send(connection, text);
+        } else {
+            client.missed[&provider] = text;
+        }
     }
 }
 
@@ -52,6 +56,10 @@ ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method
     const auto task = m_Task.lock();
     if (method != Method || !task) {
         return Outcome::Unknown;
+    }
+    {
+        const std::lock_guard lock(m_Mutex);
+        m_Clients[connection].missed.clear();  // what changes from now on may be missing in the list
     }
     Json::Value result(Json::objectValue);
     result["list"] = listAvailable(task->providers());
@@ -64,7 +72,11 @@ bool InterfaceStatusProvider::registerClient(const std::string& signal, bool /*f
         return false;
     }
     const std::lock_guard lock(m_Mutex);
-    m_Clients.insert(connection);
+    auto& client = m_Clients[connection];
+    client.isRegistered = true;
+    for (const auto& [provider, text] : std::exchange(client.missed, {})) {
+        send(connection, text);
+    }
     return true;
 }
 

@@ -2,14 +2,15 @@
 
 #include <qo/iface/adaptor/jsonws/ProviderBase.h>
 
+#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 
 namespace qo::iface::adaptor::jsonws {
 
-/// Tells peers which interfaces they can use here, and each change to those who registered for that.
+/// Tells peers which interfaces they can use here, and each change to those who registered for that. A peer first asks
+/// and then registers; it also hears what changed in between.
 class InterfaceStatusProvider final : public ProviderBase {
 public:
     static constexpr const char* Interface = "qo.iface.adaptor.jsonws.Interface";
@@ -32,8 +33,13 @@ private:
     bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) override;
     bool unregisterClient(const std::string& signal, ConnectionId connection) override;
 
+    struct Client {
+        bool isRegistered = false;
+        std::map<const ProviderBase*, std::string> missed;  // the latest change of each provider, until then
+    };
+
     std::mutex m_Mutex;
-    std::set<ConnectionId> m_Clients;  // guarded by m_Mutex
+    std::map<ConnectionId, Client> m_Clients;  // guarded by m_Mutex
 };
 
 }  // namespace qo::iface::adaptor::jsonws

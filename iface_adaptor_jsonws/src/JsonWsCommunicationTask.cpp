@@ -7,10 +7,21 @@
 
 #include <algorithm>
 #include <iterator>
-#include <regex>
 #include <string_view>
 
 namespace qo::iface::adaptor::jsonws {
+
+namespace {
+
+/// "ws" or "wss", "://", a host and ":" with a port.
+bool isWebsocketUrl(std::string_view url) {
+    const auto host = url.rfind("ws://", 0) == 0 ? 5 : url.rfind("wss://", 0) == 0 ? 6 : url.size();
+    const auto colon = url.rfind(':');
+    return colon != std::string_view::npos && colon > host && colon + 1 < url.size() &&
+           url.find_first_not_of("0123456789", colon + 1) == std::string_view::npos;
+}
+
+}  // namespace
 
 /// One message, with what all kinds of messages have in common.
 struct JsonWsCommunicationTask::Incoming {
@@ -53,7 +64,7 @@ void JsonWsCommunicationTask::addWebsocketServer(std::uint16_t port) {
 }
 
 void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
-    if (!std::regex_match(url, std::regex(R"(wss?://.+:\d+)"))) {
+    if (!isWebsocketUrl(url)) {
         m_Log.error("ignoring invalid websocket URL: %s", url.c_str());
         return;
     }

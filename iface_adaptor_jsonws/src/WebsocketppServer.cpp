@@ -32,6 +32,8 @@ public:
             return true;
         } catch (const websocketpp::exception& exception) {
             m_Log.error("failed to start websocket server (websocketpp error: %s)", exception.what());
+            m_Log.error("can't listen on port %u, another program may have it: set interface.json_port to a free one",
+                        m_Port);
         } catch (const std::exception& exception) {
             m_Log.warn("failed to start websocket server (unexpected exception: %s)", exception.what());
         }

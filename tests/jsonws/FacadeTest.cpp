@@ -55,7 +55,8 @@ TEST_F(FacadeTest, SendsACallAndEndsItWithWhatThePeerAnswers) {
         const char* answer;  // in addition to its method, component and token
         const char* event;
     } calls[] = {
-        {"ClientRegister", "null", R"("type":"result","args":{"clientId":7})", R"(ClientRegister answered {"clientId":7})"},
+        {"ClientRegister", "null", R"("type":"result","args":{"clientId":7})",
+         R"(ClientRegister answered {"clientId":7})"},
         {"ClientRegister", "null", R"("type":"result","args":{})", R"(ClientRegister refused "ServiceNotAvailable")"},
         {"ClientRegister", "null", R"("type":"error","customError":"ServerLimitReached")",
          R"(ClientRegister refused "ServerLimitReached")"},
@@ -64,12 +65,14 @@ TEST_F(FacadeTest, SendsACallAndEndsItWithWhatThePeerAnswers) {
         {"ClientRegister", "null", R"("type":"error","builtinError":"NotProcessed")", "ClientRegister released"},
         {"ClientRegister", "null", R"("type":"error","builtinError":{"no":"name"})", "ClientRegister released"},
         {"ClientUnregister", R"({"clientId":7})", R"("type":"result")", "ClientUnregister answered null"},
-        {"ClientUnregister", R"({"clientId":7})", R"("type":"result","args":{"more":1})", "ClientUnregister answered null"},
+        {"ClientUnregister", R"({"clientId":7})", R"("type":"result","args":{"more":1})",
+         "ClientUnregister answered null"},
         {"ClientUnregister", R"({"clientId":7})", R"("type":"result","args":[])", "ClientUnregister refused null"},
         {"ClientUnregister", R"({"clientId":7})", R"("type":"error")", "ClientUnregister refused null"},
         {"SetUpdateScope", R"({"addTiles":[1],"clientId":7,"removeTiles":[]})", R"("type":"result","args":"x")",
          R"(SetUpdateScope refused "MaxTilesPerClientReached")"},
-        {"GetLinkTraffic", R"({"linkIds":[18446744073709551615]})", R"("type":"result")", "GetLinkTraffic refused null"},
+        {"GetLinkTraffic", R"({"linkIds":[18446744073709551615]})", R"("type":"result")",
+         "GetLinkTraffic refused null"},
     };
     const auto user = use(VicsOnHorizonFacade, VicsOnHorizonProvider);
     m_Peer.serve(Horizon, {});
@@ -144,10 +147,12 @@ TEST_F(FacadeTest, BelongsToTheFirstPeerThatOffersTheInterface) {
     ASSERT_EQ(user->next(), "available");
     sample::BusinessLogic other;
     other.connectTo(urlOfTask());
+    const auto connection = other.waitForConnection();
     ASSERT_TRUE(other.waitForMessage("register", "qo.iface.adaptor.jsonws.Interface.UpdateInterface"));
 
     // The other one's offers and withdrawals don't matter.
     other.setAvailable(sample::Lifecycle, false);
+    other.call(connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, "").wait();
     ASSERT_TRUE(user->call("GetVersion"));
     EXPECT_EQ(user->next().substr(0, 19), "GetVersion answered");
     EXPECT_TRUE(isAsked("request", sample::Lifecycle + ".GetVersion"));

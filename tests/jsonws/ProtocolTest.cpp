@@ -43,7 +43,8 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
         {R"({"type":"result","method":"a.b","token":"1"})", "", malformed},
         {R"({"type":"result","method":"a.b","token":-1})", "", malformed},
         {R"({"type":"result","method":"a.b","token":4294967296})", "", malformed},
-        {"{}", "", R"({"builtinError":"UnsupportedMessageType","description":"unsupported message type: ''","type":"error"})"},
+        {"{}", "",
+         R"({"builtinError":"UnsupportedMessageType","description":"unsupported message type: ''","type":"error"})"},
         {R"({"type":5,"component":"C","token":1})", "",
          R"({"builtinError":"UnsupportedMessageType","component":"C","description":"unsupported message type: '5'","type":"error"})"},
         {R"({"type":"request","method":"GetVersion","component":"C","token":7})", "GetVersion",
@@ -96,7 +97,8 @@ TEST_F(ProtocolTest, TakesWhatIsWellFormedFromAListOfInterfaces) {
     ASSERT_TRUE(m_Peer.waitForMessage("register", update));
     m_Peer.emitSignal(update, 7, "");
     m_Peer.emitSignal(update, sample::parse(R"({"list": [null, {"component": "DuvodarUD", "interfaces":
-        [["com.corvane.navigation.Lifecycle"], 5, ["com.corvane.navigation.Lifecycle", 0]]}]})"), "");
+        [["com.corvane.navigation.Lifecycle"], 5, ["com.corvane.navigation.Lifecycle", 0]]}]})"),
+                      "");
     EXPECT_EQ(user->next(), "unavailable");
 }
 

@@ -107,8 +107,7 @@ protected:
 
     sample::BusinessLogic m_Peer;
     sample::Connection m_Connection = 0;
-    const std::shared_ptr<Implementation> m_Implementation =
-        std::make_shared<Implementation>(agent("Implementation"));
+    const std::shared_ptr<Implementation> m_Implementation = std::make_shared<Implementation>(agent("Implementation"));
 };
 
 TEST_F(ProviderTest, AnswersEachRequestWithItsToken) {
@@ -130,14 +129,22 @@ TEST_F(ProviderTest, AnswersEachRequestWithItsToken) {
          "error",
          {R"({"builtinError":"InvalidArguments","token":1})",
           R"({"builtinError":"NotProcessed","description":"failed to pass message to server","token":1})"}},
-        {"SetUpdateScope", R"("token":2,"args":{"clientId":1,"addTiles":[],"removeTiles":[]})", "result",
+        {"SetUpdateScope",
+         R"("token":2,"args":{"clientId":1,"addTiles":[],"removeTiles":[]})",
+         "result",
          {R"({"token":2})"}},
-        {"SetUpdateScope", R"("token":3,"args":{"clientId":2,"addTiles":[],"removeTiles":[]})", "error",
+        {"SetUpdateScope",
+         R"("token":3,"args":{"clientId":2,"addTiles":[],"removeTiles":[]})",
+         "error",
          {R"({"customError":"ClientUnknown","token":3})"}},
-        {"SetUpdateScope", R"("token":4,"args":{"clientId":3,"addTiles":[],"removeTiles":[]})", "error",
+        {"SetUpdateScope",
+         R"("token":4,"args":{"clientId":3,"addTiles":[],"removeTiles":[]})",
+         "error",
          {R"({"builtinError":"NotProcessed","token":4})"}},
         {"ClientUnregister", R"("token":5,"args":{"clientId":1})", "error", {R"({"token":5})"}},
-        {"TrafficUpdate", R"("token":6)", "error",
+        {"TrafficUpdate",
+         R"("token":6)",
+         "error",
          {R"({"builtinError":"InvalidMethod","description":"method not available","token":6})"}},
     };
     start();
@@ -171,13 +178,11 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     m_Implementation->publish(1);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
     m_Peer.registerSignal(m_Connection, ErrorInformation, true);
-    EXPECT_EQ(next("error", ErrorInformation),
-              sample::parse(R"({"builtinError":"AlreadyRegistered",
+    EXPECT_EQ(next("error", ErrorInformation), sample::parse(R"({"builtinError":"AlreadyRegistered",
                                 "description":"signal 'ErrorInformation' is already registered"})"));
     m_Peer.unregisterSignal(m_Connection, ErrorInformation);
     m_Peer.unregisterSignal(m_Connection, ErrorInformation);
-    EXPECT_EQ(next("error", ErrorInformation),
-              sample::parse(R"({"builtinError":"NotRegistered",
+    EXPECT_EQ(next("error", ErrorInformation), sample::parse(R"({"builtinError":"NotRegistered",
                                 "description":"signal 'ErrorInformation' is not registered"})"));
     m_Peer.registerSignal(m_Connection, Horizon + ".ClientRegister");
     EXPECT_EQ(next("error", Horizon + ".ClientRegister"),
@@ -187,8 +192,7 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
 
     // An implementation that leaves and comes back is subscribed once: each value arrives once.
     m_Implementation->endAll();
-    EXPECT_EQ(next("error", ErrorInformation),
-              sample::parse(R"({"builtinError":"RegistrationCancelled",
+    EXPECT_EQ(next("error", ErrorInformation), sample::parse(R"({"builtinError":"RegistrationCancelled",
                                 "description":"subscription cancelled from server"})"));
     m_Implementation->setAvailable(false);
     m_Implementation->setAvailable(true);
