@@ -15,8 +15,8 @@ struct ProcessAllocations {
     std::uint64_t activeBytes() const { return allocatedBytes > freedBytes ? allocatedBytes - freedBytes : 0; }
 };
 
-/// Adds up the counts of all threads. The shared library defines it together with its malloc, so it is a null pointer
-/// in a program that isn't linked to it: test its address before the call. From any thread.
-[[gnu::weak, gnu::visibility("default")]] ProcessAllocations processAllocations();
+/// Adds up the counts of all threads. Only the shared library has it, together with its malloc; in a program that is
+/// built without it, its address is null: test that before the call. From any thread.
+[[gnu::weak]] ProcessAllocations processAllocations();
 
 }  // namespace qo::base::memory
