@@ -6,6 +6,7 @@
 #include <websocketpp/client.hpp>
 #include <websocketpp/config/asio_no_tls.hpp>
 #include <websocketpp/config/asio_no_tls_client.hpp>
+#include <websocketpp/random/none.hpp>
 #include <websocketpp/server.hpp>
 
 #include <atomic>
@@ -33,6 +34,12 @@ std::string write(const Json::Value& message) {
     thread_local Json::FastWriter writer;
     return writer.write(message);
 }
+
+/// The client's masks are zeros: websocketpp's own generator asks the processor for each message, which takes longer
+/// than all the rest on some virtual machines.
+struct ClientConfig : websocketpp::config::asio_client {
+    using rng_type = websocketpp::random::none::int_generator<std::uint32_t>;
+};
 
 /// An event loop on a thread of its own.
 template <class WebSocket>
@@ -138,7 +145,7 @@ void Server::publish(const std::string& text) {
     m_Endpoint->publish(text);
 }
 
-class Client::Endpoint : Loop<websocketpp::client<websocketpp::config::asio_client>> {
+class Client::Endpoint : Loop<websocketpp::client<ClientConfig>> {
 public:
     Endpoint(const std::string& url, std::function<void(const Version&)> answered) : m_Answered(std::move(answered)) {
         std::promise<void> open;

@@ -161,10 +161,10 @@ void footprint(benchmark::State& state) {
 }
 BENCHMARK(footprint)->Iterations(1);
 
-/// GetVersion, 1 or more in flight: the time of one call, as the median of both sides' turns.
-void getVersion(benchmark::State& state) {
-    const int inFlight = static_cast<int>(state.range(0));
-    const int calls = 200 * inFlight;
+/// GetVersion from both sides in turn: the median time of a call. In a burst, a number of calls is in flight, and each
+/// answer sends the next one from its callback.
+void getVersion(benchmark::State& state, int callsInBurst, int inFlight) {
+    constexpr int turn = 200;  // bursts; a side's threads are awake after the first ones
     Traffic* heard = nullptr;
     lean::Client client(server().url(), [&](const lean::Client::Version&) { heard->answered(); });
     Listener listener([&] { heard->answered(); });
@@ -174,9 +174,11 @@ void getVersion(benchmark::State& state) {
     std::vector<double> libraryTimes;
     const auto measure = [&](Traffic& traffic, std::vector<double>& times) {
         heard = &traffic;
-        const auto start = Clock::now();
-        traffic.run(calls, inFlight);
-        times.push_back(Microseconds(Clock::now() - start).count() / calls);
+        for (int burst = 0; burst < turn; ++burst) {
+            const auto start = Clock::now();
+            traffic.run(callsInBurst, inFlight);
+            times.push_back(Microseconds(Clock::now() - start).count() / callsInBurst);
+        }
     };
     for (auto _ : state) {
         measure(lean, leanTimes);
@@ -186,7 +188,9 @@ void getVersion(benchmark::State& state) {
     state.counters["library_us"] = median(libraryTimes);
     state.counters["ratio"] = median(libraryTimes) / median(leanTimes);
 }
-BENCHMARK(getVersion)->Arg(1)->Arg(64)->UseRealTime();
+BENCHMARK_CAPTURE(getVersion, by a thread that waits, 1, 1)->UseRealTime();
+BENCHMARK_CAPTURE(getVersion, one from the callback of the other, 20, 1)->UseRealTime();
+BENCHMARK_CAPTURE(getVersion, 64 in flight, 1000, 64)->UseRealTime();
 
 /// A value as large as 100 places: a message of some 90 KB.
 std::string largeSignal() {
