@@ -18,7 +18,7 @@ namespace qo::base::log {
 //
 // A registry's operations are called from any thread, also while contexts register; they must not wait for another
 // thread that logs. `context` and the pointers in lists stay valid until the process ends.
-class IContextLogging {
+class [[gnu::visibility("default")]] IContextLogging {
 public:
     virtual ~IContextLogging() = default;
 
