@@ -38,7 +38,7 @@ public:
 
     ${setters}
 
-    /// Replaces the registry of log contexts of the whole process.
+    /// Replaces the registry of log contexts of the whole process, until the next stop.
     virtual void setContextLogging(const boost::shared_ptr<::qo::base::log::IContextLogging>& registry) = 0;
 
 protected:

@@ -56,6 +56,9 @@ public:
     /// Attaches what the application has handed over so far, if the facade is the one to get it.
     virtual void attach(const iface::adaptor::fcallcpp::Facade& facade) = 0;
 
+    /// Detaches it again, before the facade is given up.
+    virtual void detach(const iface::adaptor::fcallcpp::Facade& facade) = 0;
+
 protected:
     ~IImplementationSlot() = default;
 };
@@ -70,11 +73,9 @@ public:
     /// The application's setter. The implementation is kept for later deployments, too; null takes it back. Always
     /// true.
     bool set(Sdk* implementation) {
-        std::unique_lock lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Implementation = implementation;
-        const auto facade = m_Facade.lock();
-        lock.unlock();
-        if (facade) {
+        if (const auto facade = m_Facade.lock()) {
             facade->setListener(implementation);
         }
         return true;
@@ -90,19 +91,28 @@ public:
     }
 
     void attach(const iface::adaptor::fcallcpp::Facade& facade) override {
-        std::unique_lock lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         const auto instance = m_Facade.lock();
-        auto* const implementation = m_Implementation;
-        lock.unlock();
-        if (implementation && instance.get() == &facade) {
-            instance->setListener(implementation);
+        if (m_Implementation && instance.get() == &facade) {
+            instance->setListener(m_Implementation);
+        }
+    }
+
+    void detach(const iface::adaptor::fcallcpp::Facade& facade) override {
+        const std::lock_guard lock(m_Mutex);
+        const auto instance = m_Facade.lock();
+        if (instance.get() == &facade) {
+            instance->setListener(nullptr);
+            m_Facade.reset();
         }
     }
 
 private:
     std::shared_ptr<Facade> (*const m_Create)(const core::Agent&);
 
-    std::mutex m_Mutex;  // guards the two below; not held while the implementation is called
+    // Guards the two below, and is held while an implementation is attached or detached: when the setter has returned,
+    // no starting or stopping deployment holds the one that was taken back.
+    std::mutex m_Mutex;
     std::weak_ptr<Facade> m_Facade;
     Sdk* m_Implementation = nullptr;  // the application's, which keeps it until it takes it back
 };

@@ -162,6 +162,11 @@ public:
           m_Identity(identity),
           m_Facade(std::move(facade)),
           m_Slot(slot) {}
+    ~FCallCppFacade() override {
+        if (m_Facade && m_Slot) {
+            m_Slot->detach(*m_Facade);
+        }
+    }
 
     void publish(Conjunctions& published) override {
         if (!m_Facade) {

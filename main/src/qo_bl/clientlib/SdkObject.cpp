@@ -7,6 +7,7 @@
 #include <qo/base/log/Settings.h>
 #include <qo/base/version/Version.h>
 #include <qo/core/Agent.h>
+#include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/sdk/createDuvodarUD.h>
 
 #include <boost/algorithm/string/join.hpp>
@@ -65,6 +66,7 @@ int SdkObject::start() {
     for (const auto& argument : m_Arguments) {
         arguments.push_back(argument.c_str());
     }
+    base::config::Configuration::clear();  // each start reads all of it, and lists would grow
     base::log::initializeLogging(static_cast<int>(arguments.size()), arguments.data(), {});
 
     const base::log::Context log("qo::bl_client::main", base::log::flag::standardMask);
@@ -118,7 +120,7 @@ void SdkObject::stopDeployment() {
 }
 
 bool SdkObject::isCalledFromCallback(const char* operation) const {
-    if (!core::Agent::isAgentThread()) {
+    if (!core::Agent::isAgentThread() && !iface::adaptor::fcallcpp::CallbackScope::isActive()) {
         return false;
     }
     m_Log.error("%s was called from a callback, where it would wait for itself: nothing was done", operation);
