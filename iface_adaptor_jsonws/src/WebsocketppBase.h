@@ -1,5 +1,7 @@
 #pragma once
 
+#include "WebsocketppConfig.h"
+
 #include <qo/base/log/Context.h>
 #include <qo/base/os/ThreadName.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
@@ -21,8 +23,9 @@
 namespace qo::iface::adaptor::jsonws {
 
 /// What the WebSocket server and client have in common: the event loop's thread, the open connections and their queues.
-/// WebSocket is websocketpp's endpoint class. Everything protected runs on the loop's thread, unless it says otherwise.
-template <class WebSocket>
+/// Endpoint is websocketpp's class for it, and Config its configuration. Everything protected runs on the loop's
+/// thread, unless it says otherwise.
+template <template <class> class Endpoint, class Config>
 class WebsocketppBase : public IEndpoint {
 public:
     ~WebsocketppBase() override {
@@ -32,14 +35,13 @@ public:
     }
 
 protected:
+    using WebSocket = Endpoint<WebsocketppConfig<Config>>;
     using Handle = websocketpp::connection_hdl;
 
     WebsocketppBase(IConnectionUser& user, const std::type_info& owner) : m_Log(owner), m_User(user) {}
 
     /// Before the loop runs, on the owner's thread. May throw.
     void prepare() {
-        m_WebSocket.clear_access_channels(websocketpp::log::alevel::all);
-        m_WebSocket.clear_error_channels(websocketpp::log::elevel::all);
         m_WebSocket.init_asio();
         m_WebSocket.set_open_handler([this](const Handle& handle) { onOpen(handle); });
         m_WebSocket.set_close_handler([this](const Handle& handle) { onClose(handle); });

@@ -5,7 +5,7 @@
 
 namespace qo::iface::adaptor::jsonws {
 
-class WebsocketppClient final : public WebsocketppBase<websocketpp::client<websocketpp::config::asio_client>> {
+class WebsocketppClient final : public WebsocketppBase<websocketpp::client, websocketpp::config::asio_client> {
 public:
     WebsocketppClient(IConnectionUser& user, const std::string& url)
         : WebsocketppBase(user, typeid(WebsocketppClient)),

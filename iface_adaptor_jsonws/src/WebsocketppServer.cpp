@@ -5,7 +5,7 @@
 
 namespace qo::iface::adaptor::jsonws {
 
-class WebsocketppServer final : public WebsocketppBase<websocketpp::server<websocketpp::config::asio>> {
+class WebsocketppServer final : public WebsocketppBase<websocketpp::server, websocketpp::config::asio> {
 public:
     WebsocketppServer(IConnectionUser& user, std::uint16_t port)
         : WebsocketppBase(user, typeid(WebsocketppServer)),
