@@ -33,6 +33,12 @@ if(QO_SANITIZE)
     endif()
 endif()
 
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "^arm")
+    # Asio does so by itself on x86 only. Its other way ends with the static objects: a process that exits while the
+    # library's threads still run would crash.
+    add_compile_definitions(BOOST_ASIO_HAS_THREAD_KEYWORD_EXTENSION=1)
+endif()
+
 # qo_room(<target> LINKS <targets...>): a room of the house, as a static library. Its folders add their sources with
 # target_sources(); its public headers stand under include/.
 function(qo_room target)
