@@ -42,17 +42,23 @@ std::string write(const Json::Value& message) {
     return text;
 }
 
+/// The member of this name, which is a constant: the message needs no copy of it.
+Json::Value& entry(Json::Value& message, const char* key) {
+    return message[Json::StaticString(key)];
+}
+
+/// The address has to stay until the message is written.
 Json::Value messageOf(const char* type, const MessageAddress& address, const char* nameKey) {
     Json::Value message(Json::objectValue);
-    message["type"] = Json::StaticString(type);
-    message["component"] = address.component;
-    message[nameKey] = address.name;
+    entry(message, "type") = Json::StaticString(type);
+    entry(message, "component") = Json::StaticString(address.component.c_str());
+    entry(message, nameKey) = Json::StaticString(address.name.c_str());
     return message;
 }
 
 void setUnlessNull(Json::Value& message, const char* key, Json::Value value) {
     if (!value.isNull()) {
-        message[key] = std::move(value);
+        entry(message, key) = std::move(value);
     }
 }
 
@@ -92,8 +98,8 @@ namespace message {
 
 std::string request(const MessageAddress& address, Json::Value args, std::uint32_t token) {
     Json::Value message = messageOf("request", address, "method");
-    message["args"] = std::move(args);
-    message["token"] = token;
+    entry(message, "args") = std::move(args);
+    entry(message, "token") = token;
     return write(message);
 }
 
@@ -124,7 +130,7 @@ std::string signal(const MessageAddress& address, Json::Value args, bool valid) 
     Json::Value message = messageOf("signal", address, "signal");
     setUnlessNull(message, "args", std::move(args));
     if (!valid) {
-        message["invalid"] = true;
+        entry(message, "invalid") = true;
     }
     return write(message);
 }

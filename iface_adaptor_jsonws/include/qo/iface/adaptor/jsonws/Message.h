@@ -16,6 +16,7 @@ struct MessageAddress {
     std::string component;
     std::string name;
 
+    bool operator==(const MessageAddress& other) const { return name == other.name && component == other.component; }
     bool operator<(const MessageAddress& other) const {
         return std::tie(component, name) < std::tie(other.component, other.name);
     }
