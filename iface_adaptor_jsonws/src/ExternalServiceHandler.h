@@ -13,7 +13,7 @@ class JsonWsCommunicationTask;
 
 /// Asks each new peer which interfaces it serves, and binds the task's facades accordingly: a facade belongs to the
 /// first peer that offers its interface, until that peer withdraws the offer or leaves. Other peers' offers are
-/// forgotten, so the facade then waits for a new one. On the task's agent.
+/// forgotten, so the facade then waits for a new one. On the threads of the connections.
 class ExternalServiceHandler {
 public:
     explicit ExternalServiceHandler(JsonWsCommunicationTask& task) : m_Task(task) {}

@@ -50,24 +50,24 @@ private:
     const ConnectionId m_Connection;
 };
 
-std::shared_ptr<Facade> Facade::create(const core::Agent& agent, const CalledInterface& type, std::string component) {
-    return std::shared_ptr<Facade>(new Facade(agent, type, std::move(component)));
+std::shared_ptr<Facade> Facade::create(const CalledInterface& type, std::string component) {
+    return std::shared_ptr<Facade>(new Facade(type, std::move(component)));
 }
 
-Facade::Facade(const core::Agent& agent, const CalledInterface& type, std::string component)
+Facade::Facade(const CalledInterface& type, std::string component)
     : m_Type(type),
       m_Component(std::move(component)),
       m_Interface(type.type.name),
       m_Operations(addressesOf(m_Component, type.type, type.type.operations, type.type.operationCount)),
       m_Attributes(addressesOf(m_Component, type.type, type.type.attributes, type.type.attributeCount)),
       m_Log(typeid(Facade), type.type.name),
-      m_States(type.type.attributeCount),
-      m_Master(agent) {}
+      m_States(type.type.attributeCount) {}
 
 Facade::~Facade() = default;
 
 void Facade::bind(ConnectionId connection) {
-    if (m_Connection != 0) {
+    ConnectionId none = 0;
+    if (!m_Connection.compare_exchange_strong(none, connection)) {
         return;
     }
     // Subscriptions that a peer still holds after it withdrew the interface would stay silent now: their subscribers
@@ -83,7 +83,6 @@ void Facade::bind(ConnectionId connection) {
             state.registrations.endAll();
         }
     }
-    m_Connection = connection;
     m_Master.setAvailable(true);
 }
 

@@ -57,10 +57,8 @@ ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method
     if (method != Method || !task) {
         return Outcome::Unknown;
     }
-    {
-        const std::lock_guard lock(m_Mutex);
-        m_Clients[connection].missed.clear();  // what changes from now on may be missing in the list
-    }
+    const std::lock_guard lock(m_Mutex);  // a change that the list doesn't have is sent after it
+    m_Clients[connection].missed.clear();
     Json::Value result(Json::objectValue);
     result["list"] = listAvailable(task->providers());
     send(connection, message::result(address(Method), std::move(result), token));

@@ -1,5 +1,4 @@
 #include "ExternalServiceHandler.h"
-#include "Inbox.h"
 #include "InterfaceStatusProvider.h"
 
 #include <qo/iface/adaptor/jsonws/Facade.h>
@@ -48,19 +47,17 @@ std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::A
 
 JsonWsCommunicationTask::JsonWsCommunicationTask(core::Agent agent)
     : m_Agent(std::move(agent)),
-      m_Inbox(std::make_unique<Inbox>([this] { wake(); })),
       m_ExternalServices(std::make_unique<ExternalServiceHandler>(*this)) {}
 
 JsonWsCommunicationTask::~JsonWsCommunicationTask() {
     if (m_Started) {
         m_Log.warn("destroying JsonWsCommunicationTask without stopping before!");
     }
-    m_Inbox->close();
 }
 
 void JsonWsCommunicationTask::addWebsocketServer(std::uint16_t port) {
     m_Log.debug("add websocket server on port %u", port);
-    m_Endpoints.push_back(makeWebsocketServer(*m_Inbox, port));
+    m_Endpoints.push_back(makeWebsocketServer(*this, port));
 }
 
 void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
@@ -69,7 +66,7 @@ void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
         return;
     }
     m_Log.debug("add websocket client for URL %s", url.c_str());
-    m_Endpoints.push_back(makeWebsocketClient(*m_Inbox, url));
+    m_Endpoints.push_back(makeWebsocketClient(*this, url));
 }
 
 std::uint16_t JsonWsCommunicationTask::port() const {
@@ -95,21 +92,23 @@ void JsonWsCommunicationTask::boot() {
 }
 
 void JsonWsCommunicationTask::finish() {
-    std::vector<ConnectionId> open;
     {
         const std::lock_guard lock(m_Mutex);
         if (!std::exchange(m_Started, false)) {
             return;
         }
-        for (const auto& [id, connection] : m_Connections) {
-            open.push_back(id);
-        }
     }
     m_Log.debug("stopping JsonWsCommunicationTask");
-    m_Inbox->close();
     m_Endpoints.clear();
-    for (const auto id : open) {
-        closeConnection(id);
+    std::vector<ConnectionId> left;  // by endpoints that didn't wait for their peers
+    {
+        const std::lock_guard lock(m_Mutex);
+        for (const auto& [id, connection] : m_Connections) {
+            left.push_back(id);
+        }
+    }
+    for (const auto id : left) {
+        connectionClosed(id);
     }
 }
 
@@ -142,19 +141,21 @@ bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
 
 bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, Json::Value args,
                                          std::unique_ptr<IMethodCallResultHandler> handler) {
+    std::uint32_t token = ++m_LastToken;
+    if (token == 0) {
+        token = ++m_LastToken;  // an answer without a token counts as 0
+    }
+    // All threads that call meet at the mutex, so the entry is made before.
+    std::map<std::uint32_t, Request> request;
+    request.emplace(token, Request{operation, std::move(handler)});
     std::shared_ptr<IMessageQueue> queue;
-    std::uint32_t token = 0;
     {
         const std::lock_guard lock(m_Mutex);
         const auto entry = m_Connections.find(connection);
         if (!m_Started || entry == m_Connections.end()) {
             return false;
         }
-        if (++m_LastToken == 0) {
-            ++m_LastToken;  // an answer without a token counts as 0
-        }
-        token = m_LastToken;
-        entry->second.calls.insert_or_assign({operation, token}, std::move(handler));
+        entry->second.requests.merge(request);
         queue = entry->second.queue;
     }
     push(connection, *queue, message::request(operation, std::move(args), token));
@@ -251,41 +252,19 @@ std::vector<std::shared_ptr<Facade>> JsonWsCommunicationTask::facades() const {
 
 // ---- What happens at the endpoints
 
-void JsonWsCommunicationTask::wake() {
-    m_Agent.post([weak = weak_from_this()] {
-        if (const auto self = weak.lock()) {
-            self->processInbox();
-        }
-    });
-}
-
-void JsonWsCommunicationTask::processInbox() {
-    for (auto& event : m_Inbox->take()) {
-        switch (event.kind) {
-            case Inbox::Event::Kind::Opened:
-                openConnection(event.connection, std::move(event.queue));
-                break;
-            case Inbox::Event::Kind::Text:
-                processText(event.connection, event.text);
-                break;
-            case Inbox::Event::Kind::Closed:
-                closeConnection(event.connection);
-                break;
-        }
-    }
-    m_Inbox->endBatch();  // what came meanwhile is a job of its own, so that others on the agent get their turn
-}
-
-void JsonWsCommunicationTask::openConnection(ConnectionId connection, std::shared_ptr<IMessageQueue> queue) {
+ConnectionId JsonWsCommunicationTask::connectionOpened(std::shared_ptr<IMessageQueue> queue) {
+    ConnectionId connection = 0;
     {
         const std::lock_guard lock(m_Mutex);
+        connection = ++m_LastConnection;
         m_Connections[connection].queue = std::move(queue);
     }
     m_Log.debug("connection opened (connectionId=%u)", connection);
     m_ExternalServices->connectionOpened(connection);
+    return connection;
 }
 
-void JsonWsCommunicationTask::closeConnection(ConnectionId connection) {
+void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
     decltype(m_Connections)::node_type closed;
     {
         const std::lock_guard lock(m_Mutex);
@@ -300,8 +279,8 @@ void JsonWsCommunicationTask::closeConnection(ConnectionId connection) {
     for (const auto& provider : providers()) {
         provider->connectionClosed(connection);
     }
-    for (const auto& [key, handler] : closed.mapped().calls) {
-        handler->onBuiltinError(BuiltinError::NotProcessed);
+    for (const auto& [token, request] : closed.mapped().requests) {
+        request.handler->onBuiltinError(BuiltinError::NotProcessed);
     }
     for (const auto& [attribute, handler] : closed.mapped().subscriptions) {
         handler->onRegistrationEnded();
@@ -310,7 +289,7 @@ void JsonWsCommunicationTask::closeConnection(ConnectionId connection) {
 
 // ---- Messages of the peers
 
-void JsonWsCommunicationTask::processText(ConnectionId connection, const std::string& text) {
+void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string text) {
     struct Kind {
         const char* type;
         const char* nameKey;
@@ -476,17 +455,23 @@ std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::s
 /// Removes the pending call that the message answers. Null, with a line in the log, when there is none.
 std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
     const auto& token = incoming.message["token"];
+    std::map<std::uint32_t, Request>::node_type answered;
     if (token.isUInt()) {
         const std::lock_guard lock(m_Mutex);
         const auto connection = m_Connections.find(incoming.connection);
         if (connection != m_Connections.end()) {
-            if (auto call = connection->second.calls.extract({incoming.address, token.asUInt()})) {
-                return std::move(call.mapped());
+            auto& requests = connection->second.requests;
+            const auto request = requests.find(token.asUInt());
+            if (request != requests.end() && request->second.operation == incoming.address) {
+                answered = requests.extract(request);
             }
         }
     }
-    warnUnexpected(incoming);
-    return nullptr;
+    if (!answered) {
+        warnUnexpected(incoming);
+        return nullptr;
+    }
+    return std::move(answered.mapped().handler);
 }
 
 std::shared_ptr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming,

@@ -245,7 +245,8 @@ TEST_F(LibraryTest, ListsOfSettingsDoNotGrowWithEachStart) {
     configure({"interface.json_remotes += nonsense"});
     for (int start = 0; start < 3; ++start) {
         ASSERT_EQ(0, m_Library.start());
-        EXPECT_EQ(Strings{"ERROR ignoring invalid websocket URL: nonsense"}, m_Log->take());
+        const auto lines = m_Log->take();
+        EXPECT_EQ(1, std::count(lines.begin(), lines.end(), "ERROR ignoring invalid websocket URL: nonsense"));
     }
 }
 

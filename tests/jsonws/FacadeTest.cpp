@@ -22,7 +22,7 @@ const std::string DbVersion = sample::Lifecycle + ".DBVersion";
 class FacadeTest : public Transport {
 protected:
     std::shared_ptr<User> use(const CalledInterface& called, const ServedInterface& served) {
-        const auto facade = Facade::create(agent("Facade"), called, sample::Component);
+        const auto facade = Facade::create(called, sample::Component);
         EXPECT_TRUE(m_Task->registerFacade(facade));
         EXPECT_FALSE(m_Task->registerFacade(facade));
         auto user = std::make_shared<User>(agent("User"), served, facade->proxy());
@@ -202,7 +202,7 @@ TEST_F(FacadeTest, EndsWhatIsPendingWithTheConnection) {
 
 // The proxy says no before it comes to that, except for somebody who was just about to subscribe or call.
 TEST_F(FacadeTest, EndsAtOnceWhatReachesItUnbound) {
-    const auto facade = Facade::create(agent("Facade"), LifecycleFacade, sample::Component);
+    const auto facade = Facade::create(LifecycleFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
     facade->bind(1);  // which no longer exists

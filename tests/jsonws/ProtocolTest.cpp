@@ -82,7 +82,7 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
 TEST_F(ProtocolTest, TakesWhatIsWellFormedFromAListOfInterfaces) {
     using com::corvane::navigation::LifecycleFacade;
     using com::corvane::navigation::LifecycleProvider;
-    const auto facade = Facade::create(agent("Facade"), LifecycleFacade, sample::Component);
+    const auto facade = Facade::create(LifecycleFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
     user->watch();
@@ -157,7 +157,7 @@ const ServedInterface secretProvider{secretType, servedOperations, servedAttribu
 TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
     base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* fff"});
     testing::internal::CaptureStdout();
-    const auto facade = Facade::create(agent("Facade"), secretFacade, sample::Component);
+    const auto facade = Facade::create(secretFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), secretProvider, facade->proxy());
     user->watch();

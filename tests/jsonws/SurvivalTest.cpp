@@ -125,8 +125,7 @@ private:
 class SurvivalTest : public Transport {
 protected:
     void startUser() {
-        const auto facade =
-            Facade::create(agent("Facade"), com::corvane::navigation::LifecycleFacade, sample::Component);
+        const auto facade = Facade::create(com::corvane::navigation::LifecycleFacade, sample::Component);
         m_Task->registerFacade(facade);
         m_User = std::make_shared<RestlessUser>(agent("User"), facade->proxy());
         m_User->start();

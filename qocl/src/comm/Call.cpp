@@ -39,7 +39,7 @@ core::Ref<PendingCall> PendingCall::create(const OperationType& operation, std::
 bool PendingCall::post(core::Ref<PendingCall> call, const DynamicProxy& proxy) {
     call->m_Provider = proxy.m_Link->provider;
     core::JobHandle job(call.detach());
-    if (proxy.m_Link->agent.post(std::move(job))) {
+    if (proxy.m_Link->post(std::move(job))) {
         return true;
     }
     core::Ref<PendingCall>::adopt(static_cast<PendingCall*>(job.release()));

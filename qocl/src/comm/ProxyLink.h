@@ -17,6 +17,16 @@ struct DynamicProxy::Link {
 
     explicit Link(core::Agent providerAgent) : agent(std::move(providerAgent)) {}
 
+    /// Has the provider do something: on its agent, or at once when it has none. False when the agent refuses the job,
+    /// which then stays with the caller.
+    bool post(core::JobHandle&& job) const {
+        if (agent) {
+            return agent.post(std::move(job));
+        }
+        job.release()->run();
+        return true;
+    }
+
     const core::Agent agent;  // the provider's
 
     std::weak_ptr<IProvider> provider;   // set before the first proxy exists, constant afterwards

@@ -42,7 +42,7 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
             target->signIn(std::move(registration));
         }
     });
-    if (!proxy.m_Link->agent.post(std::move(job))) {
+    if (!proxy.m_Link->post(std::move(job))) {
         link->m_Open = false;  // nobody is told of a subscription that never was
         return {};
     }
@@ -55,11 +55,11 @@ void Subscription::signOut() {
         return;
     }
     const auto proxy = std::move(m_Proxy);
-    proxy.m_Link->agent.post([provider = proxy.m_Link->provider, link] {
+    proxy.m_Link->post(core::makeJob([provider = proxy.m_Link->provider, link] {
         if (const auto target = provider.lock()) {
             target->signOut(*link);
         }
-    });
+    }));
 }
 
 Registration& Registration::operator=(Registration&& other) noexcept {

@@ -67,7 +67,7 @@ public:
     JsonWsFacade(const ClientInterface& interface, const core::Agent& agent)
         : Common(agent),
           m_Interface(interface),
-          m_Facade(orNothing([&] { return jsonws::Facade::create(agent, interface.json, component(interface)); })) {}
+          m_Facade(orNothing([&] { return jsonws::Facade::create(interface.json, component(interface)); })) {}
 
     void publish(Conjunctions& published) override {
         if (m_Facade) {

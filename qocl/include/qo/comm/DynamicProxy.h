@@ -48,8 +48,9 @@ private:
 /// The provider's end of its proxies: a member of the provider, which keeps the availability here. Thread-safe.
 class ProxyMaster {
 public:
-    /// The agent is the provider's: calls and subscriptions reach the provider there.
-    explicit ProxyMaster(core::Agent agent);
+    /// Calls and subscriptions reach the provider on its agent; without one, on the thread that makes them, and then
+    /// the provider has to be thread-safe and quick.
+    explicit ProxyMaster(core::Agent agent = {});
     ProxyMaster(const ProxyMaster&) = delete;
     ProxyMaster& operator=(const ProxyMaster&) = delete;
     ~ProxyMaster();

@@ -4,7 +4,6 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/IProvider.h>
 #include <qo/comm/Subscription.h>
-#include <qo/core/Agent.h>
 #include <qo/iface/adaptor/jsonws/CalledInterface.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
@@ -22,17 +21,17 @@ namespace qo::iface::adaptor::jsonws {
 
 class JsonWsCommunicationTask;
 
-/// Serves an interface inside this process by sending every call and subscription to the peer that offers it.
+/// Serves an interface inside this process by sending every call and subscription to the peer that offers it. It has no
+/// agent: whoever calls also writes the message, so that no other thread has to wake up for it.
 ///
-///     auto facade = Facade::create(agent, com::corvane::navigation::LifecycleFacade, "DuvodarUD");
+///     auto facade = Facade::create(com::corvane::navigation::LifecycleFacade, "DuvodarUD");
 ///     task->registerFacade(facade);
 ///     comm::DynamicProxy lifecycle = facade->proxy();   // available while a peer offers the interface
 ///
 /// All may be called from any thread, except where the task's part says otherwise.
 class Facade final : public comm::IProvider, public std::enable_shared_from_this<Facade> {
 public:
-    /// Calls and subscriptions are handled on the agent.
-    static std::shared_ptr<Facade> create(const core::Agent& agent, const CalledInterface& type, std::string component);
+    static std::shared_ptr<Facade> create(const CalledInterface& type, std::string component);
     ~Facade();
 
     comm::DynamicProxy proxy() { return m_Master.proxyTo(shared_from_this()); }
@@ -45,9 +44,9 @@ public:
     /// Once, before the first bind.
     void attach(const std::shared_ptr<JsonWsCommunicationTask>& task) { m_Task = task; }
 
-    /// On the task's agent. Has no effect while another connection is bound.
+    /// On the connection's thread. Has no effect while another connection is bound.
     void bind(ConnectionId connection);
-    /// On the task's agent. Has no effect for a connection that isn't bound. What is pending there goes on.
+    /// On the connection's thread. Has no effect for a connection that isn't bound. What is pending there goes on.
     void unbind(ConnectionId connection);
 
     /// The wire names of operations and attributes that carry secrets.
@@ -64,7 +63,7 @@ private:
             0;  // where the task holds our registration, also when no observer is left; 0 for none
     };
 
-    Facade(const core::Agent& agent, const CalledInterface& type, std::string component);
+    Facade(const CalledInterface& type, std::string component);
 
     void call(comm::Call call) override;
     void signIn(comm::Registration registration) override;

@@ -20,8 +20,8 @@ protected:
     ~IMessageQueue() = default;
 };
 
-/// Who uses the connections of an endpoint. All is called on the endpoint's own thread and must return soon, except
-/// that textReceived may wait when more arrives than can be digested: the peer then has to wait, too.
+/// Who uses the connections of an endpoint. All is called on the endpoint's own thread. While it is at work, the peers
+/// have to wait, so that nobody can send more than is digested.
 class IConnectionUser {
 public:
     /// Gives the number by which the other calls name this connection.

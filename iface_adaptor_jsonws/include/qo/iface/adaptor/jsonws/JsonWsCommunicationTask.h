@@ -7,6 +7,7 @@
 
 #include <json/value.h>
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -19,12 +20,11 @@ namespace qo::iface::adaptor::jsonws {
 
 class ExternalServiceHandler;
 class Facade;
-class Inbox;
 class InterfaceStatusProvider;
 class ProviderBase;
 
-/// What becomes of one request. Exactly one of these is called, on the task's agent; a handler that is destroyed before
-/// has to end its call by itself.
+/// What becomes of one request. Exactly one of these is called, on the connection's thread; a handler that is destroyed
+/// before has to end its call by itself.
 class IMethodCallResultHandler {
 public:
     virtual ~IMethodCallResultHandler() = default;
@@ -33,7 +33,7 @@ public:
     virtual void onBuiltinError(BuiltinError error) = 0;  // also when the connection is lost
 };
 
-/// The values of one attribute, on the task's agent, until the registration ends.
+/// The values of one attribute, on the connection's thread, until the registration ends.
 class ISignalReceiveHandler {
 public:
     virtual ~ISignalReceiveHandler() = default;
@@ -49,11 +49,13 @@ public:
 ///     task->registerFacade(facade);
 ///     task->boot();
 ///
-/// Created, filled, booted and finished by one owner; boot and finish run on the task's agent. All else may be called
-/// from any thread.
-class JsonWsCommunicationTask final : public std::enable_shared_from_this<JsonWsCommunicationTask> {
+/// Created, filled, booted and finished by one owner; what is booted has to be finished before it goes. All else may be
+/// called from any thread. A connection's messages are handled on the thread of its endpoint, one after the other: what
+/// takes time there belongs on an agent.
+class JsonWsCommunicationTask final : public std::enable_shared_from_this<JsonWsCommunicationTask>,
+                                      private IConnectionUser {
 public:
-    /// Incoming messages are handled on the agent. Port 0 means no server.
+    /// What providers do happens on the agent. Port 0 means no server.
     static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent, std::uint16_t port);
     ~JsonWsCommunicationTask();
 
@@ -99,10 +101,13 @@ public:
     std::vector<std::shared_ptr<Facade>> facades() const;
 
 private:
+    struct Request {
+        MessageAddress operation;
+        std::unique_ptr<IMethodCallResultHandler> handler;
+    };
     struct Connection {
         std::shared_ptr<IMessageQueue> queue;
-        std::map<std::pair<MessageAddress, std::uint32_t>, std::unique_ptr<IMethodCallResultHandler>>
-            calls;  // by token
+        std::map<std::uint32_t, Request> requests;  // that the peer has yet to answer, by token
         std::map<MessageAddress, std::shared_ptr<ISignalReceiveHandler>> subscriptions;
     };
     struct Incoming;
@@ -110,12 +115,10 @@ private:
 
     explicit JsonWsCommunicationTask(core::Agent agent);
 
-    void wake();
-    void processInbox();
+    ConnectionId connectionOpened(std::shared_ptr<IMessageQueue> queue) override;
+    void textReceived(ConnectionId connection, std::string text) override;
+    void connectionClosed(ConnectionId connection) override;
 
-    void openConnection(ConnectionId connection, std::shared_ptr<IMessageQueue> queue);
-    void closeConnection(ConnectionId connection);
-    void processText(ConnectionId connection, const std::string& text);
     void processRequest(const Incoming& incoming);
     void processRegistration(const Incoming& incoming);
     void processResult(const Incoming& incoming);
@@ -134,14 +137,15 @@ private:
     const base::log::ContextStandard m_Log{typeid(JsonWsCommunicationTask)};
     const base::log::ContextStandard m_MessageLog{typeid(JsonWsCommunicationTask), "msg"};
     const core::Agent m_Agent;
-    const std::unique_ptr<Inbox> m_Inbox;
     const std::unique_ptr<ExternalServiceHandler> m_ExternalServices;
     std::shared_ptr<InterfaceStatusProvider> m_InterfaceStatus;  // constant after create
 
+    std::atomic<std::uint32_t> m_LastToken{0};
+
     mutable std::mutex m_Mutex;  // guards what follows; never held while a provider, facade or handler is called
     bool m_Started = false;
+    ConnectionId m_LastConnection = 0;
     std::map<ConnectionId, Connection> m_Connections;  // the open ones
-    std::uint32_t m_LastToken = 0;
     std::map<ProviderKey, std::shared_ptr<ProviderBase>> m_Providers;
     std::vector<std::shared_ptr<Facade>> m_Facades;
     std::vector<std::string> m_SecretNames;  // operations and attributes whose args no log may show

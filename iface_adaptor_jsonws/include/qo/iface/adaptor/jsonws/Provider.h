@@ -23,9 +23,9 @@ namespace qo::iface::adaptor::jsonws {
 ///
 ///     task->registerProvider(Provider::create(task, com::corvane::navigation::ExtHallProvider, proxy, "DuvodarUD"));
 ///
-/// Requests and registrations come in on the task's agent, and answers and values, too. The implementation is asked for
-/// all values as long as it is there; with the setting "private_json_dynamic_subscriptions" in section "interface",
-/// only while a peer wants them.
+/// Requests and registrations come in on the threads of their connections, answers and values on the task's agent. The
+/// implementation is asked for all values as long as it is there; with the setting "private_json_dynamic_subscriptions"
+/// in section "interface", only while a peer wants them.
 class Provider final : public ProviderBase,
                        public comm::IAvailabilityObserver,
                        public comm::ISubscriber,
