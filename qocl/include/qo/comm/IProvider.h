@@ -8,8 +8,8 @@ class SubscriptionLink;
 
 /// What serves an interface: a facade towards the business logic or towards an application's implementation.
 ///
-/// Clients reach it through a DynamicProxy. Every operation is called on the provider's own agent; see ProxyMaster for a
-/// provider that has none.
+/// Clients reach it through a DynamicProxy. Every operation is called on the provider's own agent; see ProxyMaster for
+/// a provider that has none.
 class IProvider {
 public:
     /// Answers the call, now or later: whoever holds the handle may end the call, and letting it go releases the call.
