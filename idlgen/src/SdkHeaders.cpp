@@ -53,6 +53,7 @@ public:
     class IListener;
 
     ${management}
+${destructor}
 };
 
 /// Hears from ${name}. Its callbacks come one at a time and in order; override those that matter.
@@ -89,6 +90,11 @@ virtual bool addListener(IListener* listener) = 0;
 virtual bool removeListener(IListener* listener) = 0;
 /// Runs the next callback that waits for the listener; true while there are more.
 virtual bool deliverNext(IListener* /*listener*/) { return false; })";
+
+constexpr std::string_view calledDestructor = R"(
+
+protected:
+    ~${name}() = default;  // release ends the object)";
 
 constexpr std::string_view implementedOperations = R"(
 Every call gets exactly one outcome, which is reported with the context of the call: Answered; Refused; or Released,
@@ -243,7 +249,8 @@ std::string interface(const Definition& definition, const std::string& types) {
                                 {"members", joinTexts({types, operations, attributes}, "\n\n")},
                                 {"callbacks", joinTexts({callbacks, values}, "\n\n")},
                                 {"comment", interfaceComment(definition)},
-                                {"management", (isCalled ? calledManagement : implementedManagement).substr(1)}});
+                                {"management", (isCalled ? calledManagement : implementedManagement).substr(1)},
+                                {"destructor", isCalled ? fill(calledDestructor, {{"name", definition.name}}) : ""}});
 }
 
 /// The types of a header in their order, each run of one collection in its namespace; for an interface the interface.

@@ -18,10 +18,12 @@ void forEachLine(std::string_view text, const TakeLine& takeLine) {
 
 std::string indented(std::string_view text, std::size_t columns) {
     std::string result;
+    bool isFirst = true;
     forEachLine(text, [&](std::string_view line) {
-        result += result.empty() ? "" : "\n";
-        result += result.empty() || line.empty() ? "" : std::string(columns, ' ');
+        result += isFirst ? "" : "\n";
+        result += isFirst || line.empty() ? "" : std::string(columns, ' ');
         result += line;
+        isFirst = false;
     });
     return result;
 }

@@ -32,6 +32,7 @@ static_assert(!std::is_destructible_v<qo::sdk::QoApplication>);
 static_assert(!std::is_destructible_v<qo::sdk::DuvodarUD>);
 static_assert(!std::is_destructible_v<qo::sdk::DuvodarUDClient>);
 static_assert(!std::is_destructible_v<qo::sdk::DuvodarUDImpl>);
+static_assert(!std::is_destructible_v<Navigation>);
 
 const std::string Service = "com.corvane.navigation.VicsOnHorizon";
 constexpr std::chrono::seconds patience(30);
