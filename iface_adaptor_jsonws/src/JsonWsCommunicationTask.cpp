@@ -113,12 +113,12 @@ void JsonWsCommunicationTask::finish() {
 }
 
 bool JsonWsCommunicationTask::registerProvider(std::shared_ptr<ProviderBase> provider) {
+    const auto secrets = provider->secretNames();
     {
         const std::lock_guard lock(m_Mutex);
         if (!m_Providers.emplace(ProviderKey(provider->component(), provider->interface()), provider).second) {
             return false;
         }
-        const auto secrets = provider->secretNames();
         m_SecretNames.insert(m_SecretNames.end(), secrets.begin(), secrets.end());
     }
     provider->registered();
@@ -126,12 +126,12 @@ bool JsonWsCommunicationTask::registerProvider(std::shared_ptr<ProviderBase> pro
 }
 
 bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
+    const auto secrets = facade->secretNames();
     const std::lock_guard lock(m_Mutex);
     if (std::find(m_Facades.begin(), m_Facades.end(), facade) != m_Facades.end()) {
         return false;
     }
     facade->attach(shared_from_this());
-    const auto secrets = facade->secretNames();
     m_SecretNames.insert(m_SecretNames.end(), secrets.begin(), secrets.end());
     m_Facades.push_back(std::move(facade));
     return true;

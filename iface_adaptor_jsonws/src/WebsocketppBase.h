@@ -201,7 +201,11 @@ private:
             m_Log.warn("unknown client tries to send message; blocked!");
             return;
         }
-        m_User.textReceived(connection->second.id, std::move(text));
+        try {
+            m_User.textReceived(connection->second.id, std::move(text));
+        } catch (const std::exception& exception) {  // would end the reading of this connection, unnoticed
+            m_Log.error("failed to handle a message (unexpected exception: %s)", exception.what());
+        }
     }
 
     void sayGoodbye(const Handle& handle) {

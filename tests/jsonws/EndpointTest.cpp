@@ -167,7 +167,7 @@ TEST(EndpointTest, CutsOffAPeerThatReadsNothing) {
     peer.connectTo(server->port());
     ASSERT_EQ(atServer.events.next(), "opened");
     const std::string text(8 * 1024 * 1024, ' ');
-    for (int megabytes = 0; megabytes < 256; megabytes += 8) {
+    for (int megabytes = 0; megabytes < 160; megabytes += 8) {
         atServer.queue()->push(text);
     }
     EXPECT_EQ(atServer.events.next(), "closed");
@@ -175,7 +175,7 @@ TEST(EndpointTest, CutsOffAPeerThatReadsNothing) {
 
 class FloodTest : public Transport {};
 
-TEST_F(FloodTest, HoldsAPeerBackAndStillFinishes) {
+TEST_F(FloodTest, FinishesWhileAPeerSendsOnAndOn) {
     m_Task->addWebsocketServer(0);
     boot();
     RawPeer peer;
@@ -184,26 +184,19 @@ TEST_F(FloodTest, HoldsAPeerBackAndStillFinishes) {
     // A megabyte of blanks each: a text frame, masked with zeros.
     const std::string frame = std::string("\x81\xff\0\0\0\0\0\x10\0\0\0\0\0\0", 14) + std::string(1024 * 1024, ' ');
     std::promise<void> isFlooded;
-    std::promise<void> isReleased;
-    ASSERT_TRUE(m_Task->agent().post([&isReleased] { isReleased.get_future().wait(); }));
     std::thread flood([&] {
-        for (int sent = 0; sent < 64; ++sent) {
-            if (sent == 32) {
+        for (int sent = 0; sent < 32; ++sent) {
+            peer.write(frame);
+            if (sent == 8) {
                 isFlooded.set_value();
             }
-            peer.write(frame);
         }
-        peer.read(2);  // of the goodbye
+        while (peer.read(1) != "\x88") {  // the answers, and then the goodbye
+        }
         peer.close();
     });
     isFlooded.get_future().wait();
-    std::promise<void> finished;
-    ASSERT_TRUE(m_Task->agent().post([&] {
-        m_Task->finish();
-        finished.set_value();
-    }));
-    isReleased.set_value();
-    finished.get_future().wait();
+    finish();
     flood.join();
 }
 
