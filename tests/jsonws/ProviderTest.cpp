@@ -197,11 +197,13 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     m_Implementation->setAvailable(false);
     m_Implementation->setAvailable(true);
     EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
-    m_Implementation->setAvailable(false);
-    m_Implementation->setAvailable(true);
     m_Peer.registerSignal(m_Connection, ErrorInformation);
     const auto answer = m_Peer.call(m_Connection, Horizon + ".ClientRegister").get();  // behind the registration
     EXPECT_EQ(answer.value, sample::parse(R"({"clientId":7})"));
+    m_Implementation->setAvailable(false);
+    m_Implementation->setAvailable(true);
+    runOn(m_Task->agent(), [] {});  // hears of it
+    runOn(agent("Implementation"), [] {});
     m_Implementation->publish(2);
     m_Implementation->publish(3);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":2}})"));

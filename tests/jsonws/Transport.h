@@ -139,10 +139,10 @@ protected:
 
     core::Agent agent(const char* name) { return m_Agents.getOrCreate(name); }
 
-    /// Runs the callable on the task's agent, behind all that waits there.
-    void runOnTask(const std::function<void()>& callable) {
+    /// Runs the callable on the agent, behind all that waits there, and returns after it.
+    static void runOn(const core::Agent& agent, const std::function<void()>& callable) {
         std::promise<void> done;
-        ASSERT_TRUE(m_Task->agent().post([&] {
+        ASSERT_TRUE(agent.post([&] {
             callable();
             done.set_value();
         }));
@@ -150,10 +150,10 @@ protected:
     }
 
     void boot() {
-        runOnTask([this] { m_Task->boot(); });
+        runOn(m_Task->agent(), [this] { m_Task->boot(); });
     }
     void finish() {
-        runOnTask([this] { m_Task->finish(); });
+        runOn(m_Task->agent(), [this] { m_Task->finish(); });
     }
 
     std::string urlOfTask() const { return "ws://127.0.0.1:" + std::to_string(m_Task->port()); }

@@ -15,8 +15,7 @@ namespace qo::iface::adaptor::jsonws {
 class JsonWsCommunicationTask;
 
 /// What serves one interface to the peers: the part that every interface has in common, which is to tell a peer why its
-/// message can't be served. The task calls the handle... operations on the thread of the
-/// connection.
+/// message can't be served. The task calls the handle... operations on the thread of the connection.
 class ProviderBase {
 public:
     ProviderBase(const ProviderBase&) = delete;
