@@ -1,3 +1,4 @@
+#include "Events.h"
 #include "LogRecorder.h"
 
 #include <qo/sdk/com/corvane/navigation/Lifecycle.h>
@@ -40,35 +41,6 @@ constexpr std::chrono::seconds patience(30);
 std::size_t allocatedBytes() {
     return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : mallinfo2().uordblks;
 }
-
-/// Keeps what happens, and lets the test wait for it.
-class Events {
-public:
-    void add(const std::string& event) {
-        const std::lock_guard lock(m_Mutex);
-        m_Events.push_back(event);
-        m_Added.notify_all();
-    }
-    /// Forgets all up to the first such event, which has to come.
-    void waitFor(const std::string& event) {
-        std::unique_lock lock(m_Mutex);
-        auto found = m_Events.end();
-        EXPECT_TRUE(m_Added.wait_for(lock, patience, [&] {
-            found = std::find(m_Events.begin(), m_Events.end(), event);
-            return found != m_Events.end();
-        })) << event;
-        m_Events.erase(m_Events.begin(), found == m_Events.end() ? found : found + 1);
-    }
-    Strings take() {
-        const std::lock_guard lock(m_Mutex);
-        return std::exchange(m_Events, {});
-    }
-
-private:
-    std::mutex m_Mutex;  // guards the events
-    std::condition_variable m_Added;
-    Strings m_Events;
-};
 
 class Visitor final : public Navigation::IListener {
 public:

@@ -1,3 +1,5 @@
+#include "Events.h"
+
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/Subscription.h>
@@ -32,34 +34,6 @@ struct NewsStatus {
 const comm::OperationType operations[] = {
     {"Echo", &comm::recordType<EchoArg>, &comm::recordType<EchoRes>, &comm::recordType<EchoErr>}};
 const comm::AttributeType attributes[] = {{"News", &comm::recordType<NewsStatus>}};
-
-/// Events of one test, in order, to be waited for one by one.
-class Events {
-public:
-    void add(std::string event) {
-        const std::lock_guard lock(m_Mutex);
-        m_Events.push_back(std::move(event));
-        m_Added.notify_all();
-    }
-    std::string next() {
-        std::unique_lock lock(m_Mutex);
-        if (!m_Added.wait_for(lock, std::chrono::seconds(30), [this] { return !m_Events.empty(); })) {
-            return "nothing";
-        }
-        auto event = std::move(m_Events.front());
-        m_Events.pop_front();
-        return event;
-    }
-    bool empty() {
-        const std::lock_guard lock(m_Mutex);
-        return m_Events.empty();
-    }
-
-private:
-    std::mutex m_Mutex;
-    std::condition_variable m_Added;
-    std::deque<std::string> m_Events;
-};
 
 class Newspaper final : public comm::IProvider, public std::enable_shared_from_this<Newspaper> {
 public:

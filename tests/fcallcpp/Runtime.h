@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Events.h"
+
 #include <qo/core/Agents.h>
 
 #include <functional>
@@ -8,30 +10,6 @@
 #include <string>
 #include <utility>
 #include <vector>
-
-/// What happened on one side, in order. The hook may act on an event where it happens.
-class Events {
-public:
-    std::function<void(const std::string&)> hook;  // set while nothing happens
-
-    void add(const std::string& event) {
-        {
-            const std::lock_guard lock(m_Mutex);
-            m_Events.push_back(event);
-        }
-        if (hook) {
-            hook(event);
-        }
-    }
-    std::vector<std::string> take() {
-        const std::lock_guard lock(m_Mutex);
-        return std::exchange(m_Events, {});
-    }
-
-private:
-    std::mutex m_Mutex;
-    std::vector<std::string> m_Events;
-};
 
 /// An agent for the client objects and one for whoever serves them.
 class Runtime {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Events.h"
+
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/IProvider.h>
@@ -29,30 +31,6 @@ inline std::string toText(const Json::Value& value) {
     writer.omitEndingLineFeed();
     return writer.write(value);
 }
-
-/// What happened, in order, to be waited for one by one.
-class Events {
-public:
-    void add(std::string event) {
-        const std::lock_guard lock(m_Mutex);
-        m_Events.push_back(std::move(event));
-        m_Added.notify_all();
-    }
-    std::string next() {
-        std::unique_lock lock(m_Mutex);
-        if (!m_Added.wait_for(lock, std::chrono::seconds(30), [this] { return !m_Events.empty(); })) {
-            return "nothing";
-        }
-        auto event = std::move(m_Events.front());
-        m_Events.pop_front();
-        return event;
-    }
-
-private:
-    std::mutex m_Mutex;
-    std::condition_variable m_Added;
-    std::deque<std::string> m_Events;
-};
 
 /// A member of an interface, by its name.
 template <class Line>
