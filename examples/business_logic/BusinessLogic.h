@@ -19,46 +19,46 @@
 
 namespace sample {
 
-// What the navigation business logic serves, and the component it serves it under.
+/// What the navigation business logic serves, and the component it serves it under.
 inline const std::string Component = "DuvodarUD";
 inline const std::string Lifecycle = "com.corvane.navigation.Lifecycle";
 
-// Parses JSON that stands in the program itself. A mistake in it throws.
+/// Parses JSON that stands in the program itself. A mistake in it throws.
 Json::Value parse(const std::string& text);
 
-// A message as it came from a peer: the bytes, and what they mean.
+/// A message as it came from a peer: the bytes, and what they mean.
 struct Message {
     Connection connection = 0;
     std::string text;
     Json::Value json;
 };
 
-// How a call to a peer ended, and what came with it: the result record, the interface's own error value, or the name of
-// the built-in error.
+/// How a call to a peer ended, and what came with it: the result record, the interface's own error value, or the name
+/// of the built-in error.
 struct Answer {
     enum Kind { Result, CustomError, BuiltinError, ConnectionLost };
     Kind kind = ConnectionLost;
     Json::Value value;
 };
 
-// A small navigation business logic for tests and for the demonstration. It speaks the protocol by hand and shares no
-// code with the library. By itself it tells its peers what it serves, answers every request of Lifecycle, and asks its
-// peers what they serve; everything else is up to its user:
-//
-//     BusinessLogic peer;
-//     peer.onRequest(Lifecycle + ".Stop", [&](const Message& request) { peer.refuse(request); });
-//     peer.listen();                                         // peer.port() tells where
-//     ... start the application ...
-//     peer.waitForMessage("register", Lifecycle + ".DBVersion").value();
-//     peer.emitSignal(Lifecycle + ".DBVersion", parse(R"({"DBVersion": "2024.1"})"));
-//
-// Requests are answered with the functions below, by a handler or by anybody who has the request, whenever he likes:
-// late, twice, never, or to a request with another token. Names of methods and signals are those of the wire: the
-// interface, a full stop and the member. What starts with "wait" blocks until it happened, and gives nothing when it
-// didn't within the time.
-//
-// All may be called from any thread. Handlers run on the event loop's thread, where `listen`, `connectTo`, `stop` and
-// what waits must not be called; what they use has to live until `stop` has returned.
+/// A small navigation business logic for tests and for the demonstration. It speaks the protocol by hand and shares no
+/// code with the library. By itself it tells its peers what it serves, answers every request of Lifecycle, and asks its
+/// peers what they serve; everything else is up to its user:
+///
+///     BusinessLogic peer;
+///     peer.onRequest(Lifecycle + ".Stop", [&](const Message& request) { peer.refuse(request); });
+///     peer.listen();                                         // peer.port() tells where
+///     ... start the application ...
+///     peer.waitForMessage("register", Lifecycle + ".DBVersion").value();
+///     peer.emitSignal(Lifecycle + ".DBVersion", parse(R"({"DBVersion": "2024.1"})"));
+///
+/// Requests are answered with the functions below, by a handler or by anybody who has the request, whenever he likes:
+/// late, twice, never, or to a request with another token. Names of methods and signals are those of the wire: the
+/// interface, a full stop and the member. What starts with "wait" blocks until it happened, and gives nothing when it
+/// didn't within the time.
+///
+/// All may be called from any thread. Handlers run on the event loop's thread, where `listen`, `connectTo`, `stop` and
+/// what waits must not be called; what they use has to live until `stop` has returned.
 class BusinessLogic {
 public:
     using Handler = std::function<void(const Message& request)>;
@@ -70,26 +70,26 @@ public:
 
     // ---- Being there. Each ends what was before; handlers, values and the rest stay.
 
-    // Waits for applications. Port 0 takes any free one. False when the port can't be had.
+    /// Waits for applications. Port 0 takes any free one. False when the port can't be had.
     bool listen(std::uint16_t port = 0);
     std::uint16_t port() const;
 
-    // Connects to an application that listens at "ws://host:port", again and again while there is no connection. False
-    // when that is no such URL.
+    /// Connects to an application that listens at "ws://host:port", again and again while there is no connection. False
+    /// when that is no such URL.
     bool connectTo(const std::string& url);
 
-    // Goes away, with the closing handshake.
+    /// Goes away, with the closing handshake.
     void stop();
 
     // ---- Serving
 
-    // Serves an interface from now on, as `definition` says; see Lifecycle.cpp for all that can stand there.
+    /// Serves an interface from now on, as `definition` says; see Lifecycle.cpp for all that can stand there.
     void serve(const std::string& interface, const Json::Value& definition, const std::string& component = Component);
 
-    // Lets an interface vanish or reappear, and tells every peer that wants to know.
+    /// Lets an interface vanish or reappear, and tells every peer that wants to know.
     void setAvailable(const std::string& interface, bool available, const std::string& component = Component);
 
-    // `handler` takes the requests of `method` from now on, and has to answer them.
+    /// `handler` takes the requests of `method` from now on, and has to answer them.
     void onRequest(const std::string& method, Handler handler);
 
     void answer(const Message& request);  // as the interface's definition says
@@ -97,15 +97,15 @@ public:
     void refuse(const Message& request, const Json::Value& customError = {});
     void fail(const Message& request, const std::string& builtinError, const std::string& description = {});
 
-    // Gives an attribute a new value, and sends it to all who registered.
+    /// Gives an attribute a new value, and sends it to all who registered.
     void emitSignal(const std::string& signal, const Json::Value& status, const std::string& component = Component);
 
-    // Ends the registrations of an attribute, and tells those who had registered.
+    /// Ends the registrations of an attribute, and tells those who had registered.
     void cancelSignal(const std::string& signal, const std::string& component = Component);
 
     // ---- Calling what the application serves. Signals arrive as messages, see `waitForMessage`.
 
-    // The connection whose peer offers the interface now, or 0.
+    /// The connection whose peer offers the interface now, or 0.
     Connection waitForInterface(const std::string& interface, Time patience = Patience,
                                 const std::string& component = Component);
     std::future<Answer> call(Connection to, const std::string& method, const Json::Value& args = {},
@@ -116,13 +116,13 @@ public:
 
     // ---- Watching
 
-    // The next connection since the one that the last call gave, also when it has opened before; 0 when there is none.
+    /// The next connection since the one that the last call gave, also when it has opened before; 0 when there is none.
     Connection waitForConnection(Time patience = Patience);
     bool waitForClose(Connection connection, Time patience = Patience);
 
-    // The oldest message of this type ("request", "result", "register"...) and name (its "method" or "signal", empty
-    // when it has neither) that no call gave yet. A request that has no handler has been answered by then, a
-    // registration counts. The last 4096 messages are kept.
+    /// The oldest message of this type ("request", "result", "register"...) and name (its "method" or "signal", empty
+    /// when it has neither) that no call gave yet. A request that has no handler has been answered by then, a
+    /// registration counts. The last 4096 messages are kept.
     std::optional<Message> waitForMessage(const std::string& type, const std::string& name, Time patience = Patience);
 
     // ---- Misbehaving
@@ -162,7 +162,7 @@ private:
     void handleAnswer(const Message& message);
     void handleOffers(const Message& message);
 
-    // These expect m_Mutex to be held.
+    /// These expect m_Mutex to be held.
     Interface* findServed(const std::string& component, const std::string& name);
     Attribute* findAttribute(const std::string& component, const std::string& signal);
     Json::Value availableInterfaces() const;

@@ -2,7 +2,7 @@
 
 namespace sample {
 
-// What the business logic serves as Lifecycle, in the form that `BusinessLogic::serve` takes.
+/// What the business logic serves as Lifecycle, in the form that `BusinessLogic::serve` takes.
 extern const char* const LifecycleDefinition;
 
 }  // namespace sample

@@ -9,7 +9,7 @@
 
 namespace qo::base {
 
-// Collects the texts of all log messages while it lives.
+/// Collects the texts of all log messages while it lives.
 class LogRecorder {
 public:
     LogRecorder() : m_Logger(std::make_shared<Logger>()) { log::installLogger(m_Logger); }

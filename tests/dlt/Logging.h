@@ -11,7 +11,7 @@
 
 namespace qo::base::log {
 
-// Starts logging as an application does.
+/// Starts logging as an application does.
 inline void startLogging(std::vector<std::string> arguments) {
     std::vector<const char*> pointers{"application"};
     for (const std::string& argument : arguments) {

@@ -13,7 +13,7 @@ namespace qo::base::ipc {
 
 inline boost::asio::io_context peerContext;  // never runs: peers use blocking calls only
 
-// Waits on a free loopback port for the connections of a client under test.
+/// Waits on a free loopback port for the connections of a client under test.
 class Listener {
 public:
     std::uint16_t getPort() const { return m_Acceptor.local_endpoint().port(); }
@@ -23,7 +23,7 @@ private:
     boost::asio::ip::tcp::acceptor m_Acceptor{peerContext, {boost::asio::ip::address_v4::loopback(), 0}};
 };
 
-// The other end of a connection under test.
+/// The other end of a connection under test.
 class Peer {
 public:
     explicit Peer(Listener& listener) : m_Socket(listener.accept()) {}
@@ -40,7 +40,7 @@ public:
         return bytes;
     }
 
-    // What comes until the other side ends the connection.
+    /// What comes until the other side ends the connection.
     std::string readAll() {
         std::string bytes;
         boost::system::error_code end;

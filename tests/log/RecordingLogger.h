@@ -20,15 +20,15 @@
 
 namespace qo::base::log {
 
-// Keeps what reaches the message logger.
+/// Keeps what reaches the message logger.
 class RecordingLogger final : public IMessageLogger {
 public:
-    // "WARN qo::Owner: text [summary]"
+    /// "WARN qo::Owner: text [summary]"
     std::vector<std::string> takeTexts() {
         std::lock_guard lock(m_Mutex);
         return std::exchange(m_Texts, {});
     }
-    // "qo::Owner d0f pattern"
+    /// "qo::Owner d0f pattern"
     std::vector<std::string> takeAnnouncements() {
         std::lock_guard lock(m_Mutex);
         return std::exchange(m_Announcements, {});
@@ -53,7 +53,7 @@ public:
         if (!summary.empty()) {
             line += " [" + std::string(summary) + ']';
         }
-        // As the DLT library does, which knows no other contexts.
+        /// As the DLT library does, which knows no other contexts.
         const bool isKnown = std::atomic_load(&head.anchor->loggerRegistration) != nullptr;
         std::lock_guard lock(m_Mutex);
         m_Texts.push_back(isKnown ? line : "unregistered: " + line);
@@ -74,7 +74,7 @@ private:
     std::map<std::uint32_t, std::string> m_Binaries;
 };
 
-// Each test finds logging as a process that has just started finds it, but without the copies on standard output.
+/// Each test finds logging as a process that has just started finds it, but without the copies on standard output.
 class LogTest : public testing::Test {
 protected:
     LogTest() {

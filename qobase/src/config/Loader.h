@@ -9,11 +9,11 @@
 
 namespace qo::base::config {
 
-// Reads settings into a ConfigurationImpl, from one source and what it includes; Configuration.h describes the format.
-// What is wrong is logged with its place and skipped. Whatever the text holds, the work and the memory stay bounded.
+/// Reads settings into a ConfigurationImpl, from one source and what it includes; Configuration.h describes the format.
+/// What is wrong is logged with its place and skipped. Whatever the text holds, the work and the memory stay bounded.
 class ConfigurationImpl::Loader {
 public:
-    // The includer, if there is one, outlives the new loader.
+    /// The includer, if there is one, outlives the new loader.
     explicit Loader(ConfigurationImpl& configuration, const Loader* includer = nullptr);
 
     void loadCommandLine(int argc, const char* const* argv);

@@ -8,7 +8,7 @@
 
 namespace qo::base::ipc {
 
-// The life of an adapter's thread: serves the event loop, under the adapter's name, until somebody stops it.
+/// The life of an adapter's thread: serves the event loop, under the adapter's name, until somebody stops it.
 inline void runEventLoop(boost::asio::io_context& eventLoop, const std::string& name) {
     os::setSystemThreadName(name);
     os::registerThreadName(os::currentThreadId(), name);

@@ -12,7 +12,7 @@
 
 namespace qo::base::log {
 
-// The library's own registry.
+/// The library's own registry.
 class GlobalContextLogging final : public IContextLogging {
 public:
     void registerContext(const AnchorPtr& anchor, int level, bool enabled) override;
@@ -53,7 +53,7 @@ private:
         bool matches(const std::string& name) const;
     };
 
-    // Guards all below; never held while calling something else.
+    /// Guards all below; never held while calling something else.
     std::mutex m_Mutex;
     std::map<std::string, std::string> m_IdsByName;
     std::map<std::string, Id> m_Ids;

@@ -16,22 +16,22 @@
 
 namespace qo::base::log {
 
-// What all log contexts of the process share. Made at first use and never destroyed: contexts log from static
-// initialisers, from static destructors and from threads that outlive them.
+/// What all log contexts of the process share. Made at first use and never destroyed: contexts log from static
+/// initialisers, from static destructors and from threads that outlive them.
 struct Globals {
     static Globals& get();
 
-    // The context of this name, made when there is none. It stays where it is.
+    /// The context of this name, made when there is none. It stays where it is.
     ContextImplementation& findContext(const std::string& name, std::uint32_t mask);
 
-    // The process is exiting and its last static context has gone: nothing is logged any more.
+    /// The process is exiting and its last static context has gone: nothing is logged any more.
     std::atomic<bool> isClosed{false};
     std::atomic<bool> earlyRegistration{true};
     std::atomic<std::uint32_t> outputFlags{flag::standardMask};
     std::atomic<std::uint16_t> containerMaxSize{1024};
 
-    // Guards all below, and the registration of every context. The registry's operations are called with it, a message
-    // logger's are not.
+    /// Guards all below, and the registration of every context. The registry's operations are called with it, a message
+    /// logger's are not.
     os::Mutex mutex;
     boost::shared_ptr<IContextLogging> registry;
     std::shared_ptr<IMessageLogger> logger;

@@ -13,13 +13,13 @@
 
 namespace qo::base::log {
 
-// Keeps the first records of the process until a real message logger is installed, and passes on to that one what still
-// comes afterwards.
+/// Keeps the first records of the process until a real message logger is installed, and passes on to that one what
+/// still comes afterwards.
 class StartupLogger final : public IMessageLogger {
 public:
     explicit StartupLogger(std::size_t capacity) : m_Capacity(capacity) {}
 
-    // Hands everything kept to the new logger, in order. When it returns, further records go there directly.
+    /// Hands everything kept to the new logger, in order. When it returns, further records go there directly.
     void replay(const std::shared_ptr<IMessageLogger>& logger);
 
     void registerContext(const AnchorPtr& anchor, int level, bool enabled) override;
@@ -52,9 +52,9 @@ private:
     };
     using Record = std::variant<Text, Binary>;
 
-    // What waits for the real logger.
+    /// What waits for the real logger.
     struct Waiting {
-        // The last of each context. They go first and take no room from the records.
+        /// The last of each context. They go first and take no room from the records.
         std::map<AnchorPtr, Registration> registrations;
         std::map<AnchorPtr, Announcement> announcements;
         std::deque<Record> records;
@@ -68,7 +68,7 @@ private:
 
     const std::size_t m_Capacity;
 
-    // Guards all below; never held while another logger works.
+    /// Guards all below; never held while another logger works.
     std::mutex m_Mutex;
     Waiting m_Waiting;
     std::uint32_t m_Lost = 0;

@@ -10,12 +10,12 @@
 
 namespace qo::base::log {
 
-// Writes the log straight into the FIFO of the DLT daemon, without the DLT library. Never waits: what the daemon is too
-// slow for is lost, and so is everything while there is no daemon. One that comes later, or comes back, is found within
-// a second.
+/// Writes the log straight into the FIFO of the DLT daemon, without the DLT library. Never waits: what the daemon is
+/// too slow for is lost, and so is everything while there is no daemon. One that comes later, or comes back, is found
+/// within a second.
 class DltDaemonLogger final : public ILogStream {
 public:
-    // The environment variable DLT_PIPE_DIR overrules the path; an empty one stands for the usual place.
+    /// The environment variable DLT_PIPE_DIR overrules the path; an empty one stands for the usual place.
     explicit DltDaemonLogger(std::string_view path);
     ~DltDaemonLogger() override;
 

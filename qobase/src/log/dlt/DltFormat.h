@@ -4,10 +4,10 @@
 
 #include <cstdint>
 
-// What writers and readers of DLT messages must agree on.
+/// What writers and readers of DLT messages must agree on.
 namespace qo::base::log::dlt {
 
-// The word in front of an argument. Its low four bits tell a number's size: 1 for one byte, 2 for two, 3 for four.
+/// The word in front of an argument. Its low four bits tell a number's size: 1 for one byte, 2 for two, 3 for four.
 constexpr std::uint32_t boolean = 0x10;
 constexpr std::uint32_t signedInteger = 0x20;
 constexpr std::uint32_t unsignedInteger = 0x40;
@@ -22,10 +22,10 @@ constexpr std::uint32_t structure = 0x4000;
 constexpr std::uint32_t int32 = signedInteger | 3;
 constexpr std::uint32_t uint32 = unsignedInteger | 3;
 
-// The first argument of a record that holds a protobuf message: "PROT".
+/// The first argument of a record that holds a protobuf message: "PROT".
 constexpr std::uint32_t protobufMarker = 0x50524F54;
 
-// Stands in front of the tender, which ends every record.
+/// Stands in front of the tender, which ends every record.
 constexpr std::uint32_t tenderTypeId = strings::hashString("NDltTender.DltTender");
 
 }  // namespace qo::base::log::dlt

@@ -9,11 +9,11 @@
 
 namespace qo::base::log {
 
-// Hands all records to the DLT user library, which finds the daemon by itself. The library is shared with the rest of
-// the process: this class ends only what it has begun.
+/// Hands all records to the DLT user library, which finds the daemon by itself. The library is shared with the rest of
+/// the process: this class ends only what it has begun.
 class DltLibraryLogger final : public DltLogger {
 public:
-    // externalLevels: the daemon's configuration says which levels the contexts have, not ours.
+    /// externalLevels: the daemon's configuration says which levels the contexts have, not ours.
     DltLibraryLogger(const std::string& applicationId, const std::string& description, bool externalLevels);
     ~DltLibraryLogger() override;
 
@@ -24,7 +24,7 @@ private:
     class Registration;
     class Message;
 
-    // Null for a context that wants no DLT output.
+    /// Null for a context that wants no DLT output.
     static std::shared_ptr<Registration> findRegistration(const Anchor& anchor);
 
     void sendText(const RecordHead& head, std::string_view text, std::string_view summary) override;
@@ -32,7 +32,7 @@ private:
 
     const bool m_HasExternalLevels;
 
-    // Guards what follows, and the building of a message.
+    /// Guards what follows, and the building of a message.
     std::mutex m_Mutex;
     std::map<std::string, std::shared_ptr<Registration>> m_Registrations;  // by context id
     std::unique_ptr<Registration> m_Announcements;

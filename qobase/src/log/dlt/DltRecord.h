@@ -9,11 +9,11 @@
 
 namespace qo::base::log {
 
-// Puts together the body of one DLT message, from the ECU id on: what a LogContentQueue takes.
-//
-//     DltRecord record(identity, head, head.anchor->id);
-//     record.addText("started");
-//     queue.write(record.finish(head.tender));
+/// Puts together the body of one DLT message, from the ECU id on: what a LogContentQueue takes.
+///
+///     DltRecord record(identity, head, head.anchor->id);
+///     record.addText("started");
+///     queue.write(record.finish(head.tender));
 class DltRecord {
 public:
     DltRecord(const Identity& identity, const RecordHead& head, std::string_view contextId);
@@ -22,7 +22,7 @@ public:
     void addText(std::string_view text);
     void addBytes(std::string_view bytes);
 
-    // The tender comes last. The result lives as long as this object.
+    /// The tender comes last. The result lives as long as this object.
     std::string_view finish(const NDltTender::DltTender& tender);
 
 private:

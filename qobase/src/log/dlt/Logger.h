@@ -13,8 +13,8 @@
 
 namespace qo::base::log {
 
-// What section "DLT" of the configuration asks for, for as long as this object lives: the settings of all contexts, one
-// output for their records, and a server that takes in those of other processes.
+/// What section "DLT" of the configuration asks for, for as long as this object lives: the settings of all contexts,
+/// one output for their records, and a server that takes in those of other processes.
 class Logger {
 public:
     explicit Logger(const config::Section& settings);
@@ -23,8 +23,8 @@ public:
     Logger(const Logger&) = delete;
     Logger& operator=(const Logger&) = delete;
 
-    // Sends all records, and first those that have waited, to the callback or, without one, to what the key "Logger"
-    // names. When that is nothing, or can't be opened, records go on waiting.
+    /// Sends all records, and first those that have waited, to the callback or, without one, to what the key "Logger"
+    /// names. When that is nothing, or can't be opened, records go on waiting.
     void openOutput(const config::Section& settings, LogCallbackStream::Callback callback);
     bool hasOutput() const { return m_HasOutput; }
 

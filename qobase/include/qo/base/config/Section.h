@@ -10,10 +10,10 @@
 
 namespace qo::base::config {
 
-// One section of the configuration, as it was when Configuration::getSection() gave it: later loads don't change it.
-// The case of keys doesn't matter. A missing key reads like one without elements, so that the defaults apply.
-//
-// Copying is cheap, the settings are shared. May be read from any thread.
+/// One section of the configuration, as it was when Configuration::getSection() gave it: later loads don't change it.
+/// The case of keys doesn't matter. A missing key reads like one without elements, so that the defaults apply.
+///
+/// Copying is cheap, the settings are shared. May be read from any thread.
 class Section {
 public:
     using Values = std::map<std::string, Value, strings::CaseInsensitiveComparer>;
@@ -24,7 +24,7 @@ public:
     bool hasKey(std::string_view key) const;
     Value getValue(std::string_view key) const { return find(key); }
 
-    // The first element of the key's value, read by Value's getter of the same name.
+    /// The first element of the key's value, read by Value's getter of the same name.
     std::string getString(std::string_view key, std::string_view defaultValue = {}) const;
     bool getBool(std::string_view key, bool defaultValue) const;
     std::int32_t getInt(std::string_view key, std::int32_t defaultValue) const;

@@ -19,16 +19,16 @@ namespace qo::base::ipc {
 
 class SocketConnection;
 
-// Keeps one outgoing TCP connection alive, on a thread of its own, from start() to its destruction: after a failure or
-// a lost connection it tries again a second later. What the peer sends is dropped.
-//
-//     auto adapter = SocketClientAdapter::create(typeid(Owner), "localhost", 3490);
-//     adapter->start([] { /* connected, on the adapter's thread */ });
-//     adapter->send(bytes);  // from any thread
+/// Keeps one outgoing TCP connection alive, on a thread of its own, from start() to its destruction: after a failure or
+/// a lost connection it tries again a second later. What the peer sends is dropped.
+///
+///     auto adapter = SocketClientAdapter::create(typeid(Owner), "localhost", 3490);
+///     adapter->start([] { /* connected, on the adapter's thread */ });
+///     adapter->send(bytes);  // from any thread
 class SocketClientAdapter {
 public:
-    // queueLimit: the most sends that wait for a peer that doesn't read.
-    // Null when the system has no resources for it; the reason is logged under the owner's name.
+    /// queueLimit: the most sends that wait for a peer that doesn't read.
+    /// Null when the system has no resources for it; the reason is logged under the owner's name.
     static std::unique_ptr<SocketClientAdapter> create(const std::type_info& owner, const std::string& host,
                                                        std::uint16_t port, std::size_t queueLimit);
     ~SocketClientAdapter();
@@ -37,7 +37,7 @@ public:
 
     bool isConnected() const;
 
-    // Never waits. False when there is no connection or too much is waiting; the bytes are lost then.
+    /// Never waits. False when there is no connection or too much is waiting; the bytes are lost then.
     bool send(std::string bytes);
 
 private:
@@ -55,7 +55,7 @@ private:
     const std::uint16_t m_Port;
     const std::size_t m_QueueLimit;
 
-    // Used by the adapter's thread alone once it runs.
+    /// Used by the adapter's thread alone once it runs.
     std::function<void()> m_Connected;
     unsigned m_Attempts = 0;  // since the last connection
     boost::asio::io_context m_EventLoop;

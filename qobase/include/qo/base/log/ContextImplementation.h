@@ -10,14 +10,14 @@
 
 namespace qo::base::log {
 
-// What the contexts of one name share: the flags word, the registration and the road of their records. Made by the
-// first of them and never destroyed, so that neither a registry nor a static context can hold a dead one. Classes log
-// through Context.
+/// What the contexts of one name share: the flags word, the registration and the road of their records. Made by the
+/// first of them and never destroyed, so that neither a registry nor a static context can hold a dead one. Classes log
+/// through Context.
 class ContextImplementation final : public IContext {
 public:
     ContextImplementation(const std::string& name, std::uint32_t mask);
 
-    // True if any of these bits is on. Registers the context when it isn't.
+    /// True if any of these bits is on. Registers the context when it isn't.
     bool isEnabled(std::uint32_t bits) {
         std::uint32_t flags = m_Flags.load(std::memory_order_relaxed);
         if ((flags & (flag::registered | flag::registering)) == 0 && s_HasRegistry.load(std::memory_order_relaxed)) {
@@ -26,17 +26,17 @@ public:
         return (flags & bits) != 0 && (flags & flag::muted) == 0;
     }
 
-    // Counts the handles. With the last one the context leaves the registry, until the next one comes.
+    /// Counts the handles. With the last one the context leaves the registry, until the next one comes.
     void acquire() { m_Handles.fetch_add(1, std::memory_order_relaxed); }
     void release();
     bool isUsed() const { return m_Handles.load(std::memory_order_relaxed) != 0; }
 
-    // Tells all contexts whether there is a registry to register with.
+    /// Tells all contexts whether there is a registry to register with.
     static void setHasRegistry(bool hasRegistry) { s_HasRegistry = hasRegistry; }
 
-    // Gives the flags afterwards. Does nothing while there is no registry.
+    /// Gives the flags afterwards. Does nothing while there is no registry.
     std::uint32_t ensureRegistered();
-    // The registry is gone: starts again from the flags of the beginning.
+    /// The registry is gone: starts again from the flags of the beginning.
     void forgetRegistration();
 
     AnchorPtr getAnchor() const;
@@ -55,7 +55,7 @@ public:
 private:
     bool registerAtRegistry();
     void resetFlags();
-    // Tells the message logger, and now and then the log's readers, about this context.
+    /// Tells the message logger, and now and then the log's readers, about this context.
     void announce();
     bool echoes() const;
 
@@ -67,7 +67,7 @@ private:
     std::atomic<std::uint32_t> m_Handles{0};
     std::atomic<bool> m_IsAnnouncing{false};
 
-    // Guarded by the mutex of the logging core.
+    /// Guarded by the mutex of the logging core.
     AnchorPtr m_Anchor;
     std::string m_ByPattern;  // the pattern that set the flags; empty when none did
 };

@@ -12,20 +12,20 @@ namespace qo::base::log {
 
 class Limiter;
 
-// One log context, as a registry (see IContextLogging) sees it. All operations may be called from any thread. A context
-// that a registry has been given stays valid until the process ends.
+/// One log context, as a registry (see IContextLogging) sees it. All operations may be called from any thread. A
+/// context that a registry has been given stays valid until the process ends.
 class IContext {
 public:
     virtual ~IContext() = default;
 
-    // Log through the installed registry if the flags word has `levelBit`: 0x1 DEBUG, 0x2 WARN, 0x4 ERROR, 0x8 FATAL,
-    // 0x10 VERBOSE.
+    /// Log through the installed registry if the flags word has `levelBit`: 0x1 DEBUG, 0x2 WARN, 0x4 ERROR, 0x8 FATAL,
+    /// 0x10 VERBOSE.
     [[gnu::format(printf, 3, 4)]] virtual void logFormat(std::uint32_t levelBit, const char* format, ...) = 0;
     [[gnu::format(printf, 3, 0)]] virtual void logFormatV(std::uint32_t levelBit, const char* format,
                                                           va_list arguments) = 0;
     virtual void logBinary(std::uint32_t levelBit, const google::protobuf::MessageLite& message) = 0;
 
-    // What a registry's log routes end in: they hand the record to the message logger, whatever the flags say.
+    /// What a registry's log routes end in: they hand the record to the message logger, whatever the flags say.
     [[gnu::format(printf, 4, 0)]] virtual void emitFormat(Limiter* limiter, int level, const char* format,
                                                           va_list arguments) = 0;
     virtual void emitText(const std::string& text, Limiter* limiter, int level) = 0;
@@ -33,7 +33,7 @@ public:
 
     virtual const std::string& getName() const = 0;
 
-    // Asks the registry which flags its patterns give this context.
+    /// Asks the registry which flags its patterns give this context.
     virtual void applyPatterns() = 0;
 };
 

@@ -6,10 +6,10 @@
 
 namespace qo::base::log {
 
-// The id of the request "LogMessage", by which one process sends a log record to another. Its one item is the record.
+/// The id of the request "LogMessage", by which one process sends a log record to another. Its one item is the record.
 constexpr std::uint32_t logMessageId = 0;
 
-// Makes a request "LogMessage" out of each record. Used by one thread at a time.
+/// Makes a request "LogMessage" out of each record. Used by one thread at a time.
 class IPCLogFraming {
 public:
     std::string operator()(std::string_view record);

@@ -9,10 +9,10 @@
 
 namespace qo::base::log {
 
-// Takes in the log records of other processes, sent with an IPCLogFraming, and writes them into this process's queue.
+/// Takes in the log records of other processes, sent with an IPCLogFraming, and writes them into this process's queue.
 class IPCLogServer final : private ipc::IServerStreamReceiver {
 public:
-    // output: must outlive this object.
+    /// output: must outlive this object.
     IPCLogServer(LogContentQueue& output, std::unique_ptr<ipc::SocketServerAdapter> adapter);
 
 private:

@@ -9,12 +9,12 @@
 
 namespace qo::base::log {
 
-// Measures how long a step takes, from its construction to its destruction, and logs it as a performance record on the
-// context "<owner>::KPI":
-//
-//     const KPIMonitor monitor(typeid(Loader), "ProcessFile", fileName);
-//
-// The context "qo::base::log::KPIMonitor::Trace" says at DEBUG whether the same is logged as text too.
+/// Measures how long a step takes, from its construction to its destruction, and logs it as a performance record on the
+/// context "<owner>::KPI":
+///
+///     const KPIMonitor monitor(typeid(Loader), "ProcessFile", fileName);
+///
+/// The context "qo::base::log::KPIMonitor::Trace" says at DEBUG whether the same is logged as text too.
 class KPIMonitor {
 public:
     KPIMonitor(const std::type_info& owner, const std::string& name, const std::string& comment = {});

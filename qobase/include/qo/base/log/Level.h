@@ -4,15 +4,15 @@
 
 namespace qo::base::log {
 
-// The levels of a log record, numbered as DLT numbers them.
+/// The levels of a log record, numbered as DLT numbers them.
 namespace level {
 enum : int { none = -1, fatal = 1, error = 2, warn = 3, info = 4, debug = 5, verbose = 6 };
 }
 
-// "FATAL", "ERROR" and so on; "NONE" for -1 and "?" for what is no level.
+/// "FATAL", "ERROR" and so on; "NONE" for -1 and "?" for what is no level.
 const char* levelName(int level);
 
-// The bits of a context's flags word. The low 28 are the enable mask, which the configuration may set.
+/// The bits of a context's flags word. The low 28 are the enable mask, which the configuration may set.
 namespace flag {
 constexpr std::uint32_t debug = 0x1;
 constexpr std::uint32_t warn = 0x2;

@@ -10,13 +10,13 @@
 
 namespace qo::base::log {
 
-// Drops messages that would flood the log. Pass one with a log call; the next message that gets through tells how much
-// was left out:
-//
-//     LimitExponentially m_Limiter;
-//     m_Log.error(&m_Limiter, "can't connect to %s", host);
-//
-// One limiter may serve several contexts and threads. It never resets itself.
+/// Drops messages that would flood the log. Pass one with a log call; the next message that gets through tells how much
+/// was left out:
+///
+///     LimitExponentially m_Limiter;
+///     m_Log.error(&m_Limiter, "can't connect to %s", host);
+///
+/// One limiter may serve several contexts and threads. It never resets itself.
 class Limiter {
 public:
     Limiter() = default;
@@ -24,17 +24,17 @@ public:
     Limiter& operator=(const Limiter&) = delete;
     virtual ~Limiter() = default;
 
-    // True when this message is to be dropped.
+    /// True when this message is to be dropped.
     virtual bool suppress(const char* text) = 0;
-    // What the last message that got through has to tell about the dropped ones; mostly empty.
+    /// What the last message that got through has to tell about the dropped ones; mostly empty.
     virtual std::string getSummary();
 
-    // Both in one step, whatever other threads do. The summary is set for a message that gets through.
+    /// Both in one step, whatever other threads do. The summary is set for a message that gets through.
     bool suppress(const char* text, std::string& summary);
 
 protected:
     bool drop();
-    // The summary counts only after dropped messages.
+    /// The summary counts only after dropped messages.
     bool pass(std::string summary);
 
     os::Mutex m_Mutex;  // guards the state of the limiter, that of the subclasses too
@@ -42,7 +42,7 @@ protected:
     std::string m_Summary;
 };
 
-// Lets the first message through, and then every one whose number is a multiple of `count`.
+/// Lets the first message through, and then every one whose number is a multiple of `count`.
 class LimitByCount final : public Limiter {
 public:
     explicit LimitByCount(std::uint32_t count) : m_Count(count ? count : 1) {}
@@ -54,7 +54,7 @@ private:
     std::uint32_t m_Total = 0;
 };
 
-// Lets a message through when the last one is at least an interval ago.
+/// Lets a message through when the last one is at least an interval ago.
 class LimitByTime final : public Limiter {
 public:
     using Clock = std::uint64_t();  // milliseconds, never 0
@@ -74,7 +74,7 @@ private:
     std::uint32_t m_Passed = 0;
 };
 
-// Lets messages 1, 2, 4, 8, 16 and so on through.
+/// Lets messages 1, 2, 4, 8, 16 and so on through.
 class LimitExponentially final : public Limiter {
 public:
     using Limiter::suppress;
@@ -85,7 +85,7 @@ private:
     std::uint32_t m_Exponent = 0;
 };
 
-// Drops what repeats the last message that got through.
+/// Drops what repeats the last message that got through.
 class LimitSame final : public Limiter {
 public:
     using Limiter::suppress;
@@ -97,8 +97,8 @@ private:
     std::uint32_t m_Passed = 0;
 };
 
-// Drops what differs in at most `threshold` characters from the last message that got through. Compares the first 50
-// characters.
+/// Drops what differs in at most `threshold` characters from the last message that got through. Compares the first 50
+/// characters.
 class LimitLike final : public Limiter {
 public:
     explicit LimitLike(std::uint8_t threshold) : m_Threshold(threshold) {}
@@ -113,7 +113,7 @@ private:
     std::uint32_t m_Passed = 0;
 };
 
-// Combines up to three limiters; all of them see every message.
+/// Combines up to three limiters; all of them see every message.
 class LimiterContainer : public Limiter {
 public:
     using Limiter::suppress;
@@ -129,14 +129,14 @@ private:
     std::vector<Member> m_Members;
 };
 
-// Drops a message when every member does.
+/// Drops a message when every member does.
 class LimiterANDContainer final : public LimiterContainer {
 public:
     explicit LimiterANDContainer(Member first = {}, Member second = {}, Member third = {})
         : LimiterContainer(Rule::And, std::move(first), std::move(second), std::move(third)) {}
 };
 
-// Drops a message when at least one member does.
+/// Drops a message when at least one member does.
 class LimiterORContainer final : public LimiterContainer {
 public:
     explicit LimiterORContainer(Member first = {}, Member second = {}, Member third = {})

@@ -9,8 +9,8 @@
 
 namespace qo::base::log {
 
-// Hands each DLT message to a function of the application, on the thread that logs. The function may log; a slow one
-// delays every thread that does.
+/// Hands each DLT message to a function of the application, on the thread that logs. The function may log; a slow one
+/// delays every thread that does.
 class LogCallbackStream final : public ILogStream {
 public:
     using Callback = void (*)(const char* message, std::size_t length);

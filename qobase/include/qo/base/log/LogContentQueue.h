@@ -12,29 +12,29 @@
 
 namespace qo::base::log {
 
-// Passes log records on to a stream while it is connected, and otherwise keeps the newest ones for it.
-// Any thread may call it; records leave in the order in which they came.
-//
-// A stream's own thread logs too, and may for a moment hold the last reference to the queue. So whoever set the stream
-// takes it away again, with setStream(nullptr), before letting go of the queue.
+/// Passes log records on to a stream while it is connected, and otherwise keeps the newest ones for it.
+/// Any thread may call it; records leave in the order in which they came.
+///
+/// A stream's own thread logs too, and may for a moment hold the last reference to the queue. So whoever set the stream
+/// takes it away again, with setStream(nullptr), before letting go of the queue.
 class LogContentQueue {
 public:
-    // A DLT message counts its length, four bytes of header included, in 16 bits. Longer records are lost.
+    /// A DLT message counts its length, four bytes of header included, in 16 bits. Longer records are lost.
     static constexpr std::size_t maxRecordSize = 65531;
 
-    // capacity: how many records are kept, whatever their size.
+    /// capacity: how many records are kept, whatever their size.
     explicit LogContentQueue(unsigned capacity);
     ~LogContentQueue();
 
     LogContentQueue(const LogContentQueue&) = delete;
     LogContentQueue& operator=(const LogContentQueue&) = delete;
 
-    // The old stream is gone when this returns.
+    /// The old stream is gone when this returns.
     void setStream(std::unique_ptr<ILogStream> stream);
 
     void write(std::string_view record);
 
-    // Called by a stream that has just become connected: reports what was kept and lost, and delivers it.
+    /// Called by a stream that has just become connected: reports what was kept and lost, and delivers it.
     void flushQueued();
 
     std::size_t queuedCount() const;
@@ -43,8 +43,8 @@ private:
     ContextStandard m_Log;
     const std::size_t m_Capacity;
 
-    // Guards what follows, and lets one thread at a time into the stream. Recursive, because the application's callback
-    // behind a stream may log.
+    /// Guards what follows, and lets one thread at a time into the stream. Recursive, because the application's
+    /// callback behind a stream may log.
     mutable std::recursive_mutex m_Mutex;
     std::unique_ptr<ILogStream> m_Stream;
     std::deque<std::string> m_Kept;  // oldest first

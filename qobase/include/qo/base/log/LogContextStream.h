@@ -12,16 +12,16 @@ namespace qo::base::log {
 
 class Context;
 
-// Collects one log message and emits it when it is destroyed:
-//
-//     DebugStream(&m_Log) << "connection " << id << " closed";
-//
-// With the level off, insertions do nothing; test the context first where the values themselves are costly to make.
-// Belongs to the thread that created it. The context must outlive it.
+/// Collects one log message and emits it when it is destroyed:
+///
+///     DebugStream(&m_Log) << "connection " << id << " closed";
+///
+/// With the level off, insertions do nothing; test the context first where the values themselves are costly to make.
+/// Belongs to the thread that created it. The context must outlive it.
 class LogContextStream {
 public:
-    // A message longer than `maxLength`, or than the log container holds, is cut into several records when `split` is
-    // set; otherwise its end is replaced by a note of its size.
+    /// A message longer than `maxLength`, or than the log container holds, is cut into several records when `split` is
+    /// set; otherwise its end is replaced by a note of its size.
     LogContextStream(std::uint32_t levelBit, int level, const Context* context, bool split, std::uint16_t maxLength);
     ~LogContextStream();
     LogContextStream(const LogContextStream&) = delete;
@@ -73,7 +73,7 @@ class VerboseStream final : public LogContextStream {
 public:
     explicit VerboseStream(const Context* context)
         : LogContextStream(flag::verbose, level::verbose, context, false, standardMessageLength) {}
-    // With `split`, a message of any length arrives whole, in as many records as the log container asks for.
+    /// With `split`, a message of any length arrives whole, in as many records as the log container asks for.
     VerboseStream(const Context* context, bool split)
         : LogContextStream(flag::verbose, level::verbose, context, split, UINT16_MAX) {}
 };

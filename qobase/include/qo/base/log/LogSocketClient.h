@@ -10,13 +10,13 @@
 
 namespace qo::base::log {
 
-// Writes the log to one peer over TCP: as DLT messages with a DltFraming, or to another process's IPCLogServer with an
-// IPCLogFraming.
+/// Writes the log to one peer over TCP: as DLT messages with a DltFraming, or to another process's IPCLogServer with an
+/// IPCLogFraming.
 class LogSocketClient final : public ILogStream {
 public:
     using Framing = std::function<std::string(std::string_view record)>;
 
-    // queue: the one that gets this stream.
+    /// queue: the one that gets this stream.
     LogSocketClient(LogContentQueue& queue, std::unique_ptr<ipc::SocketClientAdapter> adapter, Framing framing);
 
     bool isConnected() const override { return m_Adapter->isConnected(); }

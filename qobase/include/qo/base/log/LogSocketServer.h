@@ -9,11 +9,11 @@
 
 namespace qo::base::log {
 
-// Writes the log, as DLT messages, to every peer that has connected to a TCP port. Records kept while there was none go
-// to the first.
+/// Writes the log, as DLT messages, to every peer that has connected to a TCP port. Records kept while there was none
+/// go to the first.
 class LogSocketServer final : public ILogStream, private ipc::IServerStreamReceiver {
 public:
-    // queue: the one that gets this stream.
+    /// queue: the one that gets this stream.
     LogSocketServer(LogContentQueue& queue, std::unique_ptr<ipc::SocketServerAdapter> adapter, DltFraming framing);
 
     bool isConnected() const override { return m_Adapter->getClientCount() > 0; }

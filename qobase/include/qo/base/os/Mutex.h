@@ -6,10 +6,10 @@
 
 namespace qo::base::os {
 
-// A recursive mutex that works from the first static initialiser to the last destructor of the process: it needs no
-// construction at run time and is never destroyed. Reports failures by result codes and never throws.
-//
-//     Mutex::ScopedLock lock(m_Mutex);
+/// A recursive mutex that works from the first static initialiser to the last destructor of the process: it needs no
+/// construction at run time and is never destroyed. Reports failures by result codes and never throws.
+///
+///     Mutex::ScopedLock lock(m_Mutex);
 class Mutex {
 public:
     using ScopedLock = std::lock_guard<Mutex>;
@@ -18,7 +18,7 @@ public:
     Mutex(const Mutex&) = delete;
     Mutex& operator=(const Mutex&) = delete;
 
-    // Both return the operating system's result code, 0 for success. Unlock as often as locked.
+    /// Both return the operating system's result code, 0 for success. Unlock as often as locked.
     int lock() noexcept { return pthread_mutex_lock(&m_Mutex); }
     int unlock() noexcept { return pthread_mutex_unlock(&m_Mutex); }
 

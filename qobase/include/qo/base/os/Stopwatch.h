@@ -8,19 +8,19 @@
 
 namespace qo::base::os {
 
-// Measures durations: the time that passes, or the time that a process or a thread spends on a processor. Counts in
-// ticks of 10 microseconds and adds up over several starts.
-//
-//     Stopwatch watch;  // runs
-//     log.warn("need %.2fs", watch.getSeconds());
-//
-// Used by one thread at a time.
+/// Measures durations: the time that passes, or the time that a process or a thread spends on a processor. Counts in
+/// ticks of 10 microseconds and adds up over several starts.
+///
+///     Stopwatch watch;  // runs
+///     log.warn("need %.2fs", watch.getSeconds());
+///
+/// Used by one thread at a time.
 class Stopwatch {
 public:
     enum class Start { now, later };
 
     explicit Stopwatch(Start start = Start::now) : Stopwatch(CLOCK_MONOTONIC, start) {}
-    // A process or thread that can't be found takes no time.
+    /// A process or thread that can't be found takes no time.
     static Stopwatch ofProcess(pid_t process, Start start = Start::now);
     static Stopwatch ofThread(pthread_t thread, Start start = Start::now);
 

@@ -6,10 +6,10 @@
 
 namespace qo::base::strings {
 
-// The published Jenkins lookup2 hash, bit for bit: it turns names into the compact identifiers of log records, and the
-// tools that read the logs compute the same ones. Works at compile time:
-//
-//     constexpr std::uint32_t typeId = hashString("NDltTender.DltTender");
+/// The published Jenkins lookup2 hash, bit for bit: it turns names into the compact identifiers of log records, and the
+/// tools that read the logs compute the same ones. Works at compile time:
+///
+///     constexpr std::uint32_t typeId = hashString("NDltTender.DltTender");
 constexpr std::uint32_t hashString(std::string_view text, std::uint32_t initialValue = 0);
 
 namespace detail {
@@ -32,7 +32,7 @@ struct HashState {
     }
 };
 
-// Up to four bytes from `offset` on, the least significant first; bytes beyond the end count as 0.
+/// Up to four bytes from `offset` on, the least significant first; bytes beyond the end count as 0.
 constexpr std::uint32_t littleEndianWord(std::string_view bytes, std::size_t offset) {
     std::uint32_t word = 0;
     for (std::size_t i = 0; i < 4 && offset + i < bytes.size(); ++i) {
@@ -59,12 +59,12 @@ constexpr std::uint32_t hashString(std::string_view text, std::uint32_t initialV
     return state.c;
 }
 
-// A null pointer hashes like no bytes at all, whatever the length says.
+/// A null pointer hashes like no bytes at all, whatever the length says.
 inline std::uint32_t hashBytes(const void* data, std::size_t length, std::uint32_t initialValue = 0) {
     return hashString({static_cast<const char*>(data), data ? length : 0}, initialValue);
 }
 
-// Hashes the value's four bytes, the least significant first, on every processor.
+/// Hashes the value's four bytes, the least significant first, on every processor.
 constexpr std::uint32_t hashUInt32(std::uint32_t value, std::uint32_t initialValue = 0) {
     const char bytes[] = {static_cast<char>(value), static_cast<char>(value >> 8), static_cast<char>(value >> 16),
                           static_cast<char>(value >> 24)};

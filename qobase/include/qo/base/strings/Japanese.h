@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-// Tells the Japanese scripts apart and sorts names written in kana. Texts are UTF-8; all functions may be called from
-// any thread.
+/// Tells the Japanese scripts apart and sorts names written in kana. Texts are UTF-8; all functions may be called from
+/// any thread.
 namespace qo::base::strings {
 
 bool isKatakana(std::string_view text);           // also true for an empty text
@@ -12,8 +12,8 @@ bool containsKana(std::string_view text);
 bool containsKanji(std::string_view text);
 bool containsJapanese(std::string_view text);  // kana, kanji, Japanese punctuation or full-width forms
 
-// Negative, 0 or positive, in the order of a Japanese index: first without regard to half-width voiced marks, then to
-// small kana, then by everything. 0 only for texts that are the same to a reader.
+/// Negative, 0 or positive, in the order of a Japanese index: first without regard to half-width voiced marks, then to
+/// small kana, then by everything. 0 only for texts that are the same to a reader.
 int compareKana(std::u16string_view left, std::u16string_view right);
 int compareJapanese(std::string_view left, std::string_view right);
 

@@ -4,16 +4,16 @@
 #include <string>
 #include <string_view>
 
-// Functions for text in UTF-8, which know the letters of ASCII, Latin-1 and full-width Latin. A text ends at its first
-// NUL. All may be called from any thread.
+/// Functions for text in UTF-8, which know the letters of ASCII, Latin-1 and full-width Latin. A text ends at its first
+/// NUL. All may be called from any thread.
 namespace qo::base::strings {
 
-// Takes the next code point off the text's front. 0 at the end, also where the end cuts a character short:
-//
-//     while (const char32_t codePoint = utf8Decode(text)) { ... }
+/// Takes the next code point off the text's front. 0 at the end, also where the end cuts a character short:
+///
+///     while (const char32_t codePoint = utf8Decode(text)) { ... }
 char32_t utf8Decode(std::string_view& text);
 
-// Empty for what is no code point.
+/// Empty for what is no code point.
 std::string utf8Encode(char32_t codePoint);
 
 bool utf8IsValid(std::string_view text);
@@ -28,14 +28,14 @@ char32_t toggleCaseCodePoint(char32_t codePoint);
 std::string utf8ToUpper(std::string_view text);
 std::string utf8ToLower(std::string_view text);
 
-// Gives a name its usual capitalisation: "LUDWIG VAN BEETHOVEN" becomes "Ludwig van Beethoven", "HENRY IV" "Henry IV".
+/// Gives a name its usual capitalisation: "LUDWIG VAN BEETHOVEN" becomes "Ludwig van Beethoven", "HENRY IV" "Henry IV".
 std::string capitalize(std::string_view text);
 
-// -1, 0 or 1, by code points.
+/// -1, 0 or 1, by code points.
 int utf8Compare(std::string_view left, std::string_view right);
 
-// -1, 0 or 1, in the order of a phone book: accented letters stand with their base letter, letters before digits,
-// digits before everything else.
+/// -1, 0 or 1, in the order of a phone book: accented letters stand with their base letter, letters before digits,
+/// digits before everything else.
 int utf8CompareCollated(std::string_view left, std::string_view right);
 int utf8CompareCollated(char32_t left, char32_t right);
 

@@ -5,7 +5,7 @@
 
 namespace qo::base::version {
 
-// Says which build of a library or of the application is running.
+/// Says which build of a library or of the application is running.
 struct Version {
     enum class Kind { library, application };
 
@@ -15,13 +15,13 @@ struct Version {
     const char* tag;       // of the release
 };
 
-// "LIBRARY: name | date time | Revision:57275fb Tag:release"
+/// "LIBRARY: name | date time | Revision:57275fb Tag:release"
 std::string toString(const Version& version);
 
-// Puts a version on the process's list for as long as the tag lives. Each library and the application define a static
-// one; the base libraries are always on the list, and first.
-//
-//     const version::Tag tag({Version::Kind::application, "navigation", "ac834f4", "release/1.0"});
+/// Puts a version on the process's list for as long as the tag lives. Each library and the application define a static
+/// one; the base libraries are always on the list, and first.
+///
+///     const version::Tag tag({Version::Kind::application, "navigation", "ac834f4", "release/1.0"});
 class Tag {
 public:
     explicit Tag(const Version& version);
@@ -33,7 +33,7 @@ private:
     const Version m_Version;
 };
 
-// These may be called from any thread.
+/// These may be called from any thread.
 std::vector<Version> getVersions();
 void printVersions();  // to the log
 
