@@ -142,37 +142,36 @@ bool DltLibraryLogger::announceContext(const RecordHead& head, std::uint16_t mas
     return true;
 }
 
-void DltLibraryLogger::sendText(const RecordHead& head, std::string_view text, std::string_view summary) {
+/// Has the callable add the content of a message; the tender follows.
+template <class Write>
+void DltLibraryLogger::send(const RecordHead& head, Write write) {
     const auto registration = findRegistration(*head.anchor);
     if (!registration) {
         return;
     }
     std::lock_guard lock(m_Mutex);
     Message message(*registration, head.level);
-    if (!message.isAccepted()) {
-        return;
+    if (message.isAccepted()) {
+        write(message);
+        message.addTender(head.tender);
     }
-    message.addText(text);
-    if (!summary.empty()) {
-        message.addText(summary);
-    }
-    message.addTender(head.tender);
+}
+
+void DltLibraryLogger::sendText(const RecordHead& head, std::string_view text, std::string_view summary) {
+    send(head, [&](Message& message) {
+        message.addText(text);
+        if (!summary.empty()) {
+            message.addText(summary);
+        }
+    });
 }
 
 void DltLibraryLogger::sendBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) {
-    const auto registration = findRegistration(*head.anchor);
-    if (!registration) {
-        return;
-    }
-    std::lock_guard lock(m_Mutex);
-    Message message(*registration, head.level);
-    if (!message.isAccepted()) {
-        return;
-    }
-    message.addInt32(dlt::protobufMarker);
-    message.addInt32(typeId);
-    message.addBytes(data);
-    message.addTender(head.tender);
+    send(head, [&](Message& message) {
+        message.addInt32(dlt::protobufMarker);
+        message.addInt32(typeId);
+        message.addBytes(data);
+    });
 }
 
 }  // namespace qo::base::log

@@ -27,6 +27,8 @@ private:
     /// Null for a context that wants no DLT output.
     static std::shared_ptr<Registration> findRegistration(const Anchor& anchor);
 
+    template <class Write>
+    void send(const RecordHead& head, Write write);
     void sendText(const RecordHead& head, std::string_view text, std::string_view summary) override;
     void sendBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) override;
 
