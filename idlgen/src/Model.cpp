@@ -39,6 +39,7 @@ public:
             m_File = &definition;
             checkNames(definition);
         }
+        checkPlatformNames();
         for (Definition& definition : m_Model.m_Definitions) {
             m_File = &definition;
             resolveAll(definition);
@@ -104,9 +105,6 @@ private:
             say(attributes, attribute.name, attribute.line);
             checkNames(attribute.members);
         }
-        if (definition.isInterface) {
-            checkPlatformNames(definition);
-        }
     }
 
     void checkNames(const std::vector<Member>& members) {
@@ -147,18 +145,36 @@ private:
         return sign == 1 ? -value : value;
     }
 
-    /// On the platform's side an interface's nested types stand beside the records of its operations and attributes.
-    void checkPlatformNames(const Definition& definition) {
-        Scope names;
-        for (const Operation& operation : definition.operations) {
-            say(names, operation.name + "Arg", operation.line);
-            say(names, operation.name + "Res", operation.line);
-        }
-        for (const Attribute& attribute : definition.attributes) {
-            say(names, attribute.name + "Status", attribute.line);
-        }
-        for (const TypeDefinition& type : definition.types) {
-            say(names, type.platformName.empty() ? type.name : type.platformName, type.line);
+    /// On the platform's side an interface's types stand beside the records of its operations and attributes, and types
+    /// of collections stand where their platform name says.
+    void checkPlatformNames() {
+        std::map<std::string, std::pair<const Definition*, int>> names;
+        const auto say = [&](const std::string& name, int line) {
+            const auto [earlier, isNew] = names.emplace(m_File->package + '.' + name, std::pair(m_File, line));
+            if (!isNew) {
+                const auto [file, earlierLine] = earlier->second;
+                problem(line, "'" + name + "' is there already, in " + (file == m_File ? "" : file->file + ", ") +
+                                  "line " + std::to_string(earlierLine));
+            }
+        };
+        for (const Definition& definition : m_Model.m_Definitions) {
+            m_File = &definition;
+            const std::string scope = definition.isInterface ? definition.name + "::" : "";
+            if (definition.isInterface) {
+                say(definition.name, definition.line);
+            }
+            for (const Operation& operation : definition.operations) {
+                say(scope + operation.name + "Arg", operation.line);
+                say(scope + operation.name + "Res", operation.line);
+            }
+            for (const Attribute& attribute : definition.attributes) {
+                say(scope + attribute.name + "Status", attribute.line);
+            }
+            for (const TypeDefinition& type : definition.types) {
+                if (!type.platformName.empty() || definition.isInterface) {
+                    say(scope + (type.platformName.empty() ? type.name : type.platformName), type.line);
+                }
+            }
         }
     }
 

@@ -75,7 +75,7 @@ TEST(Problems, areToldWithFileAndLine) {
         {header + members + "record R()\nenumeration R(X)", "A.interface:5: 'R' is there already, in line 4"},
         {header + members + "enumeration E(X, X)", "A.interface:4: 'X' is there already, in line 4"},
         {header + members + "record O()", "A.interface:2: 'O' is there already, in line 4"},
-        {header + members + "record BStatus()", "A.interface:4: 'BStatus' is there already, in line 3"},
+        {header + members + "record BStatus()", "A.interface:4: 'A::BStatus' is there already, in line 3"},
         {header + members + "record R(delete: bool)", "A.interface:4: 'delete' is a word of C++"},
         {header + members + "record string()", "A.interface:4: 'string' is a type of the language"},
         {header + members + "record R(), platform name Z::R", "A.interface:4: there is no interface 'Z'"},
@@ -110,6 +110,14 @@ TEST(Problems, aNestedTypeThatACollectionNeedsFirst) {
     folder.write("org/test/A.interface", header + "operation O(r: T::R)\nattribute B()\nrecord N()");
     folder.write("org/test/T.types", "types org.test.T\nrecord R(\n    n: A::N)\n");
     EXPECT_THAT(folder.generate(), HasSubstr("org/test/T.types:3: 'A', where 'N' is nested, needs 'T' itself"));
+}
+
+TEST(Problems, aPlatformNameThatAnotherFileHasGiven) {
+    const Folder folder;
+    folder.write("org/test/A.interface", header + members);
+    folder.write("org/test/T.types", "types org.test.T\nrecord R(), platform name A::OArg\n");
+    EXPECT_THAT(folder.generate(),
+                HasSubstr("org/test/T.types:2: 'A::OArg' is there already, in org/test/A.interface, line 2"));
 }
 
 TEST(Generator, leavesFilesAloneThatStayTheSame) {
