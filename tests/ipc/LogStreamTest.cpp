@@ -96,6 +96,15 @@ TEST(LogContentQueue, givesANewStreamWhatWaits) {
     EXPECT_EQ(nothingKept.queuedCount(), 0);
 }
 
+TEST(LogContentQueue, keepsFewerRecordsWhenTheyAreLarge) {
+    LogContentQueue queue(1000);
+    const std::string record(LogContentQueue::maxRecordSize, 'x');
+    for (int i = 0; i < 1000; ++i) {
+        queue.write(record);
+    }
+    EXPECT_EQ(queue.queuedCount(), LogContentQueue::maxKeptSize / LogContentQueue::maxRecordSize);
+}
+
 TEST(LogContentQueue, keepsTheOrderOfEachThreadWhileTheConnectionComesAndGoes) {
     constexpr int writers = 4;
     constexpr int recordsEach = 2000;

@@ -8,6 +8,13 @@
 
 namespace qo::base::ipc {
 
+namespace {
+
+// Some room beyond what a LogContentQueue hands over at once.
+constexpr std::size_t maxQueuedSize = 32 * 1024 * 1024;
+
+}  // namespace
+
 SocketConnection::SocketConnection(boost::asio::ip::tcp::socket socket, std::size_t queueLimit, Sending sending)
     : m_Socket(std::move(socket)),
       m_QueueLimit(queueLimit),
@@ -45,9 +52,10 @@ bool SocketConnection::send(std::string bytes) {
         return sendBlocking(bytes);
     }
     std::lock_guard lock(m_Mutex);
-    if (m_Queued.size() + m_Writing.size() >= m_QueueLimit) {
+    if (m_Queued.size() + m_Writing.size() >= m_QueueLimit || m_QueuedSize + bytes.size() > maxQueuedSize) {
         return false;
     }
+    m_QueuedSize += bytes.size();
     m_Queued.push_back(std::move(bytes));
     if (!m_IsWriting) {
         m_IsWriting = true;
@@ -69,6 +77,7 @@ void SocketConnection::writeQueued() {
         std::lock_guard lock(m_Mutex);
         m_Writing.clear();
         m_Writing.swap(m_Queued);
+        m_QueuedSize = 0;
         m_IsWriting = !m_Writing.empty();
         if (!m_IsWriting) {
             return;

@@ -51,6 +51,7 @@ private:
 
     std::mutex m_Mutex;                  // guards what follows, and a blocking write
     std::vector<std::string> m_Queued;   // not yet given to the socket
+    std::size_t m_QueuedSize = 0;        // of all of them, in bytes
     std::vector<std::string> m_Writing;  // changed only while no write is in flight
     bool m_IsWriting = false;
 };

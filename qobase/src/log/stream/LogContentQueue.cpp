@@ -36,10 +36,18 @@ void LogContentQueue::write(std::string_view record) {
         return;
     }
     m_Kept.emplace_back(record);
-    if (m_Kept.size() > m_Capacity) {
-        m_Kept.pop_front();
+    m_KeptSize += record.size();
+    while (m_Kept.size() > m_Capacity || m_KeptSize > maxKeptSize) {
+        takeOldest();
         ++m_Lost;
     }
+}
+
+std::string LogContentQueue::takeOldest() {
+    std::string record = std::move(m_Kept.front());
+    m_Kept.pop_front();
+    m_KeptSize -= record.size();
+    return record;
 }
 
 void LogContentQueue::flushQueued() {
@@ -55,9 +63,7 @@ void LogContentQueue::flushQueued() {
 
     std::lock_guard lock(m_Mutex);
     while (!m_Kept.empty() && m_Stream && m_Stream->isConnected()) {
-        const std::string record = std::move(m_Kept.front());
-        m_Kept.pop_front();
-        m_Stream->write(record);
+        m_Stream->write(takeOldest());
     }
 }
 

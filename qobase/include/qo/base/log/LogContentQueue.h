@@ -22,7 +22,10 @@ public:
     /// A DLT message counts its length, four bytes of header included, in 16 bits. Longer records are lost.
     static constexpr std::size_t maxRecordSize = 65531;
 
-    /// capacity: how many records are kept, whatever their size.
+    /// The oldest records go earlier than the capacity says when all together are larger than this.
+    static constexpr std::size_t maxKeptSize = 16 * 1024 * 1024;
+
+    /// capacity: how many records are kept.
     explicit LogContentQueue(unsigned capacity);
     ~LogContentQueue();
 
@@ -40,6 +43,8 @@ public:
     std::size_t queuedCount() const;
 
 private:
+    std::string takeOldest();
+
     ContextStandard m_Log;
     const std::size_t m_Capacity;
 
@@ -48,6 +53,7 @@ private:
     mutable std::recursive_mutex m_Mutex;
     std::unique_ptr<ILogStream> m_Stream;
     std::deque<std::string> m_Kept;  // oldest first
+    std::size_t m_KeptSize = 0;      // of all of them, in bytes
     unsigned m_Lost = 0;             // since the last flush
 };
 
