@@ -50,6 +50,7 @@ TEST(DltMessage, ShowsEveryKindOfArgument) {
         {"\x83\0\0\0\0\0\xc0\x3f"s, "1.5"},
         {"\x84\0\0\0\0\0\0\0\0\0\xf8\x3f"s, "1.5"},
         {"\x22\x10\0\0\0\0\0\x3f\x0a\0\0\0\xfc\xff"s, "8"},  // -4 * 0.5 + 10
+        {"\x20\x10\0\0\0\0\0\x3f\x0a\0\0\0"s, "10"},         // a number of no bytes
     };
     for (const auto& [argument, text] : cases) {
         EXPECT_EQ(read(verbose(2, argument + "\x43\0\0\0\x2a\0\0\0"s)), "E:APP:CTX \"" + text + " 42\"");

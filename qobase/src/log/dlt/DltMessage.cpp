@@ -31,6 +31,9 @@ std::uint64_t fromLittleEndian(std::string_view bytes) {
 }
 
 std::int64_t signedFromLittleEndian(std::string_view bytes) {
+    if (bytes.empty()) {
+        return 0;
+    }
     const auto unusedBits = 64 - 8 * std::min<std::size_t>(bytes.size(), 8);
     return static_cast<std::int64_t>(fromLittleEndian(bytes) << unusedBits) >> unusedBits;
 }
