@@ -9,8 +9,7 @@
 namespace qo::base::os {
 
 /// The name that the operating system gets to see: the part after the last ':', at most 15 characters, without blanks
-/// and
-/// '*' at its end. "qo::app::deploy::Deploy" gives "Deploy".
+/// and '*' at its end. "qo::app::deploy::Deploy" gives "Deploy".
 std::string systemThreadName(std::string_view name);
 
 /// Names the calling thread for the operating system, by the rule above.
