@@ -272,7 +272,7 @@ TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
         }
     };
     std::thread callers[] = {std::thread(callWhileRunning), std::thread(callWhileRunning)};
-    for (int round = 0; round < rounds; ++round) {
+    for (int round = 0; round < rounds || carried == 0; ++round) {  // the callers may start late
         auto next = std::make_shared<Newspaper>(m_ProviderSide.getOrCreate("newspaper " + std::to_string(round % 3)));
         next->setAvailable(true);
         {
