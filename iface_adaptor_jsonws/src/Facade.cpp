@@ -34,20 +34,31 @@ private:
     comm::Call m_Call;
 };
 
+/// One registration at the task. It may still be told of its end when the facade has made another one, even on the same
+/// connection.
 class Facade::SignalHandler final : public ISignalReceiveHandler {
 public:
-    SignalHandler(std::shared_ptr<Facade> facade, std::size_t attribute, ConnectionId connection)
-        : m_Facade(std::move(facade)),
-          m_Attribute(attribute),
-          m_Connection(connection) {}
+    SignalHandler(std::weak_ptr<Facade> owner, std::size_t index, ConnectionId at)
+        : attribute(index),
+          connection(at),
+          m_Facade(std::move(owner)) {}
 
-    void onSignal(const Json::Value& args) override { m_Facade->signalArrived(m_Attribute, m_Connection, args); }
-    void onRegistrationEnded() override { m_Facade->registrationEnded(m_Attribute, m_Connection); }
+    void onSignal(const Json::Value& args) override {
+        if (const auto facade = m_Facade.lock()) {
+            facade->signalArrived(*this, args);
+        }
+    }
+    void onRegistrationEnded() override {
+        if (const auto facade = m_Facade.lock()) {
+            facade->registrationEnded(*this);
+        }
+    }
+
+    const std::size_t attribute;
+    const ConnectionId connection;
 
 private:
-    const std::shared_ptr<Facade> m_Facade;
-    const std::size_t m_Attribute;
-    const ConnectionId m_Connection;
+    const std::weak_ptr<Facade> m_Facade;
 };
 
 std::shared_ptr<Facade> Facade::create(const CalledInterface& type, std::string component) {
@@ -75,11 +86,11 @@ void Facade::bind(ConnectionId connection) {
     for (std::size_t index = 0; index < m_States.size(); ++index) {
         auto& state = m_States[index];
         const std::lock_guard lock(state.mutex);
-        if (state.connection != 0 && state.connection != connection) {
+        if (state.source && state.source->connection != connection) {
             if (const auto task = m_Task.lock()) {
-                task->unregisterSignal(state.connection, m_Attributes[index]);
+                task->unregisterSignal(state.source->connection, m_Attributes[index]);
             }
-            state.connection = 0;
+            state.source.reset();
             state.registrations.endAll();
         }
     }
@@ -112,12 +123,11 @@ void Facade::signIn(comm::Registration registration) {
     const std::size_t index = m_Type.type.indexOf(registration.attribute());
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
-    if (state.connection == 0) {
-        const ConnectionId connection = m_Connection;
-        if (!registerAt(connection, index)) {
-            return;  // the registration ends, so its subscriber is told and can try again
-        }
-        state.connection = connection;
+    if (!state.source) {
+        state.source = registerAt(m_Connection, index);
+    }
+    if (!state.source) {
+        return;  // the registration ends, so its subscriber is told and can try again
     }
     state.registrations.add(std::move(registration));
 }
@@ -128,22 +138,24 @@ void Facade::signOut(const comm::SubscriptionLink& link) {
     const std::lock_guard lock(state.mutex);
     state.registrations.remove(link);
     // A peer that has withdrawn the interface isn't bothered; its registration serves the next observer, if it returns.
-    if (!state.registrations.empty() || state.connection == 0 || state.connection != m_Connection) {
+    if (!state.registrations.empty() || !state.source || state.source->connection != m_Connection) {
         return;
     }
     if (const auto task = m_Task.lock()) {
-        task->unregisterSignal(state.connection, m_Attributes[index]);
+        task->unregisterSignal(state.source->connection, m_Attributes[index]);
     }
-    state.connection = 0;
+    state.source.reset();
 }
 
-bool Facade::registerAt(ConnectionId connection, std::size_t index) {
+/// Null when the task doesn't take the registration.
+std::shared_ptr<const Facade::SignalHandler> Facade::registerAt(ConnectionId connection, std::size_t index) {
     const auto task = connection == 0 ? nullptr : m_Task.lock();
-    return task && task->registerSignal(connection, m_Attributes[index],
-                                        std::make_shared<SignalHandler>(shared_from_this(), index, connection));
+    auto handler = std::make_shared<SignalHandler>(weak_from_this(), index, connection);
+    return task && task->registerSignal(connection, m_Attributes[index], handler) ? handler : nullptr;
 }
 
-void Facade::signalArrived(std::size_t index, ConnectionId connection, const Json::Value& args) {
+void Facade::signalArrived(const SignalHandler& source, const Json::Value& args) {
+    const std::size_t index = source.attribute;
     const auto value = comm::Value::make(m_Type.type.attributes[index]);
     if (!m_Type.attributes[index].readStatus(args, value->record())) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
@@ -151,16 +163,16 @@ void Facade::signalArrived(std::size_t index, ConnectionId connection, const Jso
     }
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
-    if (state.connection == connection) {
+    if (state.source.get() == &source) {
         state.registrations.deliver(value);
     }
 }
 
-void Facade::registrationEnded(std::size_t index, ConnectionId connection) {
-    auto& state = m_States[index];
+void Facade::registrationEnded(const SignalHandler& source) {
+    auto& state = m_States[source.attribute];
     const std::lock_guard lock(state.mutex);
-    if (state.connection == connection) {
-        state.connection = 0;
+    if (state.source.get() == &source) {
+        state.source.reset();
         state.registrations.endAll();
     }
 }

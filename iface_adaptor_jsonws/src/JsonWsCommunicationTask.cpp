@@ -393,11 +393,17 @@ void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
 }
 
 void JsonWsCommunicationTask::processError(const Incoming& incoming) {
+    const auto& error = incoming.message["builtinError"];
+    const auto name = message::textOf(error).value_or("");
+    const auto known = builtinErrorOf(name);
     if (incoming.message["method"].isNull()) {
-        if (const auto handler = findSubscription(incoming, true)) {
-            handler->onRegistrationEnded();
-        } else {
+        // These two answer a message of ours that has crossed a cancellation. The subscription we hold is good.
+        const bool isEnd = known != BuiltinError::AlreadyRegistered && known != BuiltinError::NotRegistered;
+        const auto handler = findSubscription(incoming, isEnd);
+        if (!handler) {
             warnUnexpected(incoming);
+        } else if (isEnd) {
+            handler->onRegistrationEnded();
         }
         return;
     }
@@ -405,12 +411,9 @@ void JsonWsCommunicationTask::processError(const Incoming& incoming) {
     if (!handler) {
         return;
     }
-    const auto& error = incoming.message["builtinError"];
     if (error.isNull()) {
         return handler->onCustomError(incoming.message["customError"]);
     }
-    const auto name = message::textOf(error).value_or("");
-    const auto known = builtinErrorOf(name);
     if (!known) {
         base::log::WarnStream(&m_Log) << "unexpected builtin error: " << name;
     }

@@ -5,6 +5,8 @@
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/Lifecycle.h>
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/VicsOnHorizon.h>
 
+#include <thread>
+
 namespace qo::iface::adaptor::jsonws {
 namespace {
 
@@ -125,6 +127,47 @@ TEST_F(FacadeTest, SharesOneRegistrationAmongAllSubscribers) {
     EXPECT_EQ(user->next(), "DBVersion ended");
     third = user->subscribe("DBVersion");
     EXPECT_TRUE(isAsked("register", DbVersion));
+}
+
+// A cancellation may be on its way while the subscription that it means is given up and another one made.
+TEST_F(FacadeTest, LeavesNobodySilentWhenCancellationsCross) {
+    const auto user = use(LifecycleFacade, LifecycleProvider);
+    connect();
+    ASSERT_EQ(user->next(), "available");
+    const auto hearsUntilAnswer = [&user](const std::string& expected) {
+        EXPECT_TRUE(user->call("GetVersion"));
+        bool isHeard = false;
+        for (auto event = user->next(); event.rfind("GetVersion", 0) != 0; event = user->next()) {
+            isHeard = isHeard || event == expected;
+        }
+        return isHeard;
+    };
+    for (int round = 0; round < 50; ++round) {
+        std::thread others[3];
+        for (auto& other : others) {
+            other = std::thread([&user] {
+                for (int turn = 0; turn < 200; ++turn) {
+                    user->subscribe("DBVersion");  // and gives it up at once
+                }
+            });
+        }
+        for (int turn = 0; turn < 100; ++turn) {
+            m_Peer.cancelSignal(DbVersion);
+        }
+        for (auto& other : others) {
+            other.join();
+        }
+
+        // What is still on its way may end the first of these.
+        bool isHeard = false;
+        for (int turn = 0; turn < 10 && !isHeard; ++turn) {
+            const auto subscription = user->subscribe("DBVersion");
+            hearsUntilAnswer("");
+            emit("1");
+            isHeard = hearsUntilAnswer(R"(DBVersion {"DBVersion":"1"})");
+        }
+        ASSERT_TRUE(isHeard);
+    }
 }
 
 TEST_F(FacadeTest, TakesAValueWithoutMembersAsNullOrObject) {

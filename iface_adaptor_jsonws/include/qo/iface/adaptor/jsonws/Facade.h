@@ -59,8 +59,7 @@ private:
     struct Attribute {
         std::mutex mutex;  // guards what follows
         comm::Registrations registrations;
-        ConnectionId connection =
-            0;  // where the task holds our registration, also when no observer is left; 0 for none
+        std::shared_ptr<const SignalHandler> source;  // our registration at the task, also when no observer is left
     };
 
     Facade(const CalledInterface& type, std::string component);
@@ -69,9 +68,9 @@ private:
     void signIn(comm::Registration registration) override;
     void signOut(const comm::SubscriptionLink& link) override;
 
-    bool registerAt(ConnectionId connection, std::size_t index);
-    void signalArrived(std::size_t index, ConnectionId connection, const Json::Value& args);
-    void registrationEnded(std::size_t index, ConnectionId connection);
+    std::shared_ptr<const SignalHandler> registerAt(ConnectionId connection, std::size_t index);
+    void signalArrived(const SignalHandler& source, const Json::Value& args);
+    void registrationEnded(const SignalHandler& source);
 
     const CalledInterface& m_Type;
     const std::string m_Component;
