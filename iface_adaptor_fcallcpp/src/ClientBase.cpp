@@ -113,9 +113,10 @@ void ClientBase::subscriptionEnded(const comm::SubscriptionLink& link) {
     const std::size_t index = m_Type.interface.indexOf(link.attribute());
     {
         const std::lock_guard lock(m_SubscriptionsMutex);
-        if (m_Subscriptions[index].is(link)) {
-            m_Subscriptions[index] = {};
+        if (!m_Subscriptions[index].is(link)) {
+            return;  // the application has just unsubscribed
         }
+        m_Subscriptions[index] = {};
     }
     notifyListeners({Notification::Kind::Closed, index, {}});
 }

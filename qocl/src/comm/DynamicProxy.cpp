@@ -64,8 +64,4 @@ void ProxyMaster::setAvailable(bool available) {
     }
 }
 
-bool ProxyMaster::isAvailable() const {
-    return m_Link->available;
-}
-
 }  // namespace qo::comm

@@ -60,7 +60,6 @@ public:
 
     /// Every observer is told of a change, on its own agent; a repeated value tells nobody.
     void setAvailable(bool available);
-    bool isAvailable() const;
 
 private:
     std::shared_ptr<DynamicProxy::Link> m_Link;
