@@ -70,26 +70,27 @@ public:
     UpdateHandler(ExternalServiceHandler& owner, ConnectionId connection) : m_Owner(owner), m_Connection(connection) {}
 
     void onSignal(const Json::Value& args) override {
-        const auto& list = message::member(args, "list");
-        bool wellFormed = list.isArray();
+        bool wellFormed = message::member(args, "list").isArray();
+        std::vector<MessageAddress> offers;
         for (const auto& offer : arrayOf(args, "list")) {
             const auto component = message::textOf(message::member(offer, "component"));
             const auto& changes = message::member(offer, "interfaces");
             wellFormed = wellFormed && offer.isObject() && component && changes.isArray();
             for (const auto& change : arrayOf(offer, "interfaces")) {
-                wellFormed = component && apply(*component, change) && wellFormed;
+                wellFormed = component && apply(*component, change, offers) && wellFormed;
             }
         }
         if (!wellFormed) {
             m_Owner.m_Log.warn("malformed signal: %s.%s", InterfaceStatusProvider::Interface,
                                InterfaceStatusProvider::Signal);
         }
+        m_Owner.reportOtherComponents(offers);
     }
 
     void onRegistrationEnded() override {}
 
 private:
-    bool apply(const std::string& component, const Json::Value& change) {
+    bool apply(const std::string& component, const Json::Value& change, std::vector<MessageAddress>& offers) {
         if (!change.isArray() || change.size() != 2) {
             return false;
         }
@@ -99,6 +100,9 @@ private:
             return false;
         }
         m_Owner.update(component, *name, m_Connection, *available);
+        if (*available) {
+            offers.push_back({component, *name});
+        }
         return true;
     }
 
@@ -140,7 +144,7 @@ void ExternalServiceHandler::update(const std::string& component, const std::str
 void ExternalServiceHandler::reportOtherComponents(const std::vector<MessageAddress>& offers) const {
     for (const auto& facade : m_Task.facades()) {
         const auto offer = std::find_if(offers.begin(), offers.end(), [&](const MessageAddress& candidate) {
-            return candidate.name == facade->interface();
+            return candidate.name == facade->interface() && candidate.component != facade->component();
         });
         if (offer != offers.end() && !facade->proxy().isReachable()) {
             const auto key = "json_facade_BL" + offer->name.substr(offer->name.rfind('.') + 1) + "_target";

@@ -79,6 +79,7 @@ public:
     void unsubscribeErrorInformation() override {}
 
     bool addListener(IListener* listener) override {
+        qo_sdk_createDuvodarUD()->addArguments({});  // for the next start; must not wait for the one that calls here
         m_Library = listener;
         listener->onAvailable(this);
         return true;
@@ -201,6 +202,8 @@ TEST_F(LibraryTest, AStartReplacesWhatRunsUnlessItsScriptIsMissing) {
     configure({"bl_client.deploy = nowhere.json"});
     EXPECT_EQ(14, m_Library.start());
     EXPECT_EQ("ERROR deploy script 'nowhere.json' not loaded", m_Log->waitFor("nowhere.json"));
+    configure({"bl_client.deploy = /"});
+    EXPECT_EQ(14, m_Library.start()) << "a directory";
     navigation->GetVersion(nullptr);
     visitor.events.waitFor("3.2.1");
 
@@ -328,6 +331,15 @@ TEST_F(LibraryTest, SaysInALineWhatIsSetUpWrongly) {
         EXPECT_EQ(row.message, m_Log->waitFor(row.message));
         m_Library.stop();
     }
+}
+
+TEST_F(LibraryTest, NamesTheRightComponentAlsoWhenItsInterfaceComesLater) {
+    configure({"interface.json_facade_BLLifecycle_target = Elsewhere"});
+    m_Peer.setAvailable(sample::Lifecycle, false);
+    ASSERT_EQ(0, m_Library.start());
+    ASSERT_TRUE(m_Peer.waitForMessage("register", "qo.iface.adaptor.jsonws.Interface.UpdateInterface"));
+    m_Peer.setAvailable(sample::Lifecycle, true);
+    EXPECT_NE("", m_Log->waitFor("is offered by component 'DuvodarUD', not by 'Elsewhere'"));
 }
 
 /// Counts answers, and keeps nothing.

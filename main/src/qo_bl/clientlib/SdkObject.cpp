@@ -40,15 +40,11 @@ std::optional<std::string> readFile(const std::string& name) {
 SdkObject::SdkObject() : m_Arguments{"vu_da_zuruze"} {}
 
 int SdkObject::addCommandLine(int count, const char* const* arguments) {
-    const std::lock_guard lock(m_Mutex);
-    for (int index = 1; index < count; ++index) {
-        m_Arguments.emplace_back(arguments[index]);
-    }
-    return 0;
+    return count > 1 ? addArguments(std::vector<std::string>(arguments + 1, arguments + count)) : 0;
 }
 
 int SdkObject::addArguments(const std::vector<std::string>& arguments) {
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_ArgumentsMutex);
     m_Arguments.insert(m_Arguments.end(), arguments.begin(), arguments.end());
     return 0;
 }
@@ -62,15 +58,18 @@ int SdkObject::start() {
         return notStarted;
     }
     const std::lock_guard lock(m_Mutex);
+    std::unique_lock argumentsLock(m_ArgumentsMutex);
+    const auto texts = m_Arguments;
+    argumentsLock.unlock();
     std::vector<const char*> arguments;
-    for (const auto& argument : m_Arguments) {
-        arguments.push_back(argument.c_str());
+    for (const auto& text : texts) {
+        arguments.push_back(text.c_str());
     }
     base::config::Configuration::clear();  // each start reads all of it, and lists would grow
     base::log::initializeLogging(static_cast<int>(arguments.size()), arguments.data(), {});
 
     const base::log::Context log("qo::bl_client::main", base::log::flag::standardMask);
-    log.debug("command line args: '%s'", boost::algorithm::join(m_Arguments, " ").c_str());
+    log.debug("command line args: '%s'", boost::algorithm::join(texts, " ").c_str());
 
     const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
     const auto script = readFile(scriptName);

@@ -38,9 +38,11 @@ private:
 
     const base::log::ContextStandard m_Log{typeid(DuvodarUDImpl)};
 
-    std::mutex m_Mutex;  // guards the two below, and is held for a whole start or stop
-    std::vector<std::string> m_Arguments;
+    std::mutex m_Mutex;  // guards the deployment, and is held for a whole start or stop
     std::unique_ptr<app::deploy::Deploy> m_Deployment;
+
+    std::mutex m_ArgumentsMutex;  // guards the arguments; a callback may add some while another thread waits for it
+    std::vector<std::string> m_Arguments;
 };
 
 }  // namespace qo::sdk
