@@ -5,18 +5,16 @@
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/base/config/Configuration.h>
+#include <qo/base/os/File.h>
 
-#include <fstream>
 #include <iostream>
-#include <iterator>
 #include <string>
 
 int main(int argc, char** argv) {
     using qo::base::config::Configuration;
     Configuration::loadCommandLine(argc, argv);
     const std::string scriptName = Configuration::getSection("bl_client").getString("deploy");
-    std::ifstream file(scriptName);
-    const std::string script{std::istreambuf_iterator<char>(file), {}};
+    const std::string script = qo::base::os::File::read(scriptName).value_or("");
 
     example::registerNeighbours([](const std::string& sentence) { std::cout << sentence + "\n"; });
     qo::app::deploy::registerManagers();

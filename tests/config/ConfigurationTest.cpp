@@ -218,11 +218,12 @@ TEST_F(ConfigurationTest, isReadWhileAnotherThreadLoads) {
     reader.join();
 }
 
-TEST_F(ConfigurationTest, aFileExistsUnlessItIsADirectory) {
-    EXPECT_TRUE(os::File::exists(write("a", "")));
-    EXPECT_FALSE(os::File::exists(path("")));
-    EXPECT_FALSE(os::File::exists(path("b")));
-    EXPECT_FALSE(os::File::exists(""));
+TEST_F(ConfigurationTest, aFileIsReadWholeOrNotAtAll) {
+    const std::string content(100000, 'x');
+    EXPECT_EQ(os::File::read(write("a", content)), content);
+    EXPECT_EQ(os::File::read(write("empty", "")), "");
+    EXPECT_FALSE(os::File::read(path(""))) << "a directory";
+    EXPECT_FALSE(os::File::read(path("b")));
 }
 
 }  // namespace qo::base::config

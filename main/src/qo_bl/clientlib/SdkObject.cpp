@@ -5,16 +5,13 @@
 #include <qo/base/config/Configuration.h>
 #include <qo/base/log/Initialization.h>
 #include <qo/base/log/Settings.h>
+#include <qo/base/os/File.h>
 #include <qo/base/version/Version.h>
 #include <qo/core/Agent.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/sdk/createDuvodarUD.h>
 
 #include <boost/algorithm/string/join.hpp>
-
-#include <fstream>
-#include <iterator>
-#include <optional>
 
 namespace qo::sdk {
 
@@ -25,15 +22,6 @@ constexpr int notStarted = 14;
 
 const base::version::Tag tag({base::version::Version::Kind::application, "vu_da_zuruze", "ac834f4",
                               "add/release/Talmora_BL_200623.a_dev_for_target"});
-
-std::optional<std::string> readFile(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    if (!file) {
-        return {};
-    }
-    std::string content(std::istreambuf_iterator<char>(file), {});
-    return file.bad() ? std::nullopt : std::optional(std::move(content));
-}
 
 }  // namespace
 
@@ -72,7 +60,7 @@ int SdkObject::start() {
     log.debug("command line args: '%s'", boost::algorithm::join(texts, " ").c_str());
 
     const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
-    const auto script = readFile(scriptName);
+    const auto script = base::os::File::read(scriptName);
     if (!script) {
         log.error("deploy script '%s' not loaded", scriptName.c_str());
         if (scriptName.empty()) {

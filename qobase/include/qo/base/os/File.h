@@ -1,12 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 namespace qo::base::os {
 
 struct File {
-    /// True for everything that can be read like a file, devices and pipes included; false for a directory.
-    static bool exists(const std::string& path);
+    /// The whole content; nothing for a directory and for what is missing or can't be read.
+    static std::optional<std::string> read(const std::string& path);
 };
 
 }  // namespace qo::base::os
