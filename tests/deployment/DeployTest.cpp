@@ -67,7 +67,15 @@ TEST_F(DeployTest, givesUpOnComponentsThatDontEnd) {
     std::promise<void> end;
     m_Components["A"].boot = [&, ended = end.get_future().share()] { ended.wait(); };
     m_Components["B"].isDrained = [] { return false; };
+    core::Agent agent;  // of B: what boot() posts runs when B has booted
+    std::promise<void> booted;
+    m_Components["B"].desires = [](Desires& desires) { desires.addAgent("B"); };
+    m_Components["B"].assign = [&](const Conjunctions& wired) {
+        return static_cast<bool>(agent = wired.getAgent("B"));
+    };
+    m_Components["B"].boot = [&] { agent.post([&] { booted.set_value(); }); };
     EXPECT_TRUE(start(R"({"Name": "A"}, {"Name": "B"})", R"("FinishTimeout": 0, "DrainTimeout": 1,)"));
+    booted.get_future().wait();
     // The agents are stopped after that; their jobs are always waited for.
     const auto stopped = std::async(std::launch::async, [this] { m_Deployer.stop(); });
     while (!m_Log.has("ERROR abort drain() after timeout: [ {B}]")) {
