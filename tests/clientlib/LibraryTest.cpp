@@ -204,8 +204,6 @@ TEST_F(LibraryTest, AStartReplacesWhatRunsUnlessItsScriptIsMissing) {
     EXPECT_EQ("ERROR deploy script 'nowhere.json' not loaded", m_Log->waitFor("nowhere.json"));
     configure({"bl_client.deploy = /"});
     EXPECT_EQ(14, m_Library.start()) << "a directory";
-    configure({"bl_client.deploy = /"});
-    EXPECT_EQ(14, m_Library.start()) << "a directory";
     navigation->GetVersion(nullptr);
     visitor.events.waitFor("3.2.1");
 
