@@ -40,6 +40,11 @@ auto orNothing(Callable make) -> decltype(make()) {
     }
 }
 
+/// The log knows these managers by the adaptor that they belong to.
+void warnOfFailedAssign(const char* manager, const char* interface) {
+    base::log::Context(manager, base::log::flag::standardMask, interface).warn("assign failed");
+}
+
 /// Owns the task that connects this process with its peers.
 class JsonWsCommunication final : public Common {
 public:
@@ -110,7 +115,7 @@ public:
         }
         const auto proxy = wired.getProxy(m_Interface.identity);
         if (!proxy) {
-            base::log::ContextStandard(typeid(JsonWsProvider), m_Interface.name).warn("assign failed");
+            warnOfFailedAssign("qo::iface::adaptor::jsonws::JsonWsProvider", m_Interface.name);
             return true;
         }
         task->registerProvider(jsonws::Provider::create(task, m_Interface.json, *proxy, defaultComponent));
@@ -135,7 +140,7 @@ public:
     bool assign(const Conjunctions& wired) override {
         const auto proxy = wired.getProxy(m_Identity);
         if (!proxy) {
-            base::log::ContextStandard(typeid(FCallCppProvider), m_Name).warn("assign failed");
+            warnOfFailedAssign("qo::iface::adaptor::fcallcpp::FCallCppProvider", m_Name);
         }
         m_Wiring = std::make_shared<const ClientSlot::Wiring>(
             ClientSlot::Wiring{proxy.value_or(comm::DynamicProxy()), getAgent()});
