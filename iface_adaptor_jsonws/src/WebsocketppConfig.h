@@ -5,9 +5,11 @@
 #include <websocketpp/logger/stub.hpp>
 #include <websocketpp/transport/asio/endpoint.hpp>
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <iterator>
+#include <random>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -17,8 +19,8 @@ class MaskingKeys {
 public:
     std::uint32_t operator()() {
         if (m_Next == std::end(m_Keys)) {
-            if (getentropy(m_Keys, sizeof m_Keys) != 0) {
-                std::abort();  // no kernel that runs websocketpp lacks it
+            if (getentropy(m_Keys, sizeof m_Keys) != 0) {  // a kernel older than 3.17
+                std::generate(std::begin(m_Keys), std::end(m_Keys), std::random_device());
             }
             m_Next = m_Keys;
         }
@@ -40,6 +42,10 @@ struct WebsocketppConfig : Standard {
     using alog_type = websocketpp::log::stub;
     using elog_type = websocketpp::log::stub;
     using rng_type = MaskingKeys;
+
+    /// About as much as a network packet holds. All that was read at once is handled before anything is written, so
+    /// with more of it the two sides of a busy connection would work in turn instead of side by side.
+    static constexpr std::size_t connection_read_buffer_size = 1500;
 
     struct transport_config : Standard::transport_config {
         using concurrency_type = type::concurrency_type;
