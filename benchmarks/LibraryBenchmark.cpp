@@ -151,10 +151,14 @@ void footprint(benchmark::State& state) {
 
         Traffic traffic([&] { listener.lifecycle().GetVersion(nullptr); });
         calls = &traffic;
-        traffic.run(1000, 10);  // queues and buffers get their usual size
-        const Usage warm = Usage::now();
-        traffic.run(10'000, 10);
-        state.counters["bytes_left_of_10000_calls"] = Usage::now().heapBytes - warm.heapBytes;
+        traffic.run(10'000, 10);  // queues and buffers get their usual size
+        std::vector<double> left;
+        for (int round = 0; round < 9; ++round) {
+            const Usage atFirst = Usage::now();
+            traffic.run(10'000, 10);
+            left.push_back(Usage::now().heapBytes - atFirst.heapBytes);
+        }
+        state.counters["bytes_left_of_10000_calls"] = median(left);
         cluster->release();
         can->release();
     }
@@ -164,7 +168,7 @@ BENCHMARK(footprint)->Iterations(1);
 /// GetVersion from both sides in turn: the median time of a call. In a burst, a number of calls is in flight, and each
 /// answer sends the next one from its callback.
 void getVersion(benchmark::State& state, int callsInBurst, int inFlight) {
-    constexpr int turn = 200;  // bursts; a side's threads are awake after the first ones
+    constexpr int callsInTurn = 4000;
     Traffic* heard = nullptr;
     lean::Client client(server().url(), [&](const lean::Client::Version&) { heard->answered(); });
     Listener listener([&] { heard->answered(); });
@@ -174,7 +178,7 @@ void getVersion(benchmark::State& state, int callsInBurst, int inFlight) {
     std::vector<double> libraryTimes;
     const auto measure = [&](Traffic& traffic, std::vector<double>& times) {
         heard = &traffic;
-        for (int burst = 0; burst < turn; ++burst) {
+        for (int burst = 0; burst < callsInTurn / callsInBurst; ++burst) {
             const auto start = Clock::now();
             traffic.run(callsInBurst, inFlight);
             times.push_back(Microseconds(Clock::now() - start).count() / callsInBurst);
