@@ -10,11 +10,12 @@ namespace {
 
 template <class T>
 bool readUnsigned(const Json::Value& source, T& target) {
-    if (!source.isUInt() || source.asUInt() > std::numeric_limits<T>::max()) {
+    if (!source.isUInt()) {
         return false;
     }
-    target = static_cast<T>(source.asUInt());
-    return true;
+    const Json::UInt number = source.asUInt();
+    target = static_cast<T>(number);
+    return number <= std::numeric_limits<T>::max();
 }
 
 }  // namespace
