@@ -31,6 +31,10 @@ void ClientBase::open() {
     m_Proxy.subscribe(m_Self, m_Agent);
 }
 
+void ClientBase::call(std::size_t operation, void* context, comm::ArgumentMaker makeArgument) {
+    comm::PendingCall::send(m_Proxy, m_Type.interface.operations[operation], shared_from_this(), context, makeArgument);
+}
+
 void ClientBase::subscribe(std::size_t attribute) {
     const std::lock_guard lock(m_SubscriptionsMutex);
     auto& subscription = m_Subscriptions[attribute];

@@ -23,6 +23,20 @@ PendingCall::~PendingCall() {
     }
 }
 
+bool PendingCall::send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
+                       void* context, ArgumentMaker makeArgument) {
+    if (!proxy.isReachable()) {
+        return false;
+    }
+    auto call = create(operation, std::move(caller), context);
+    if (!call) {
+        return false;
+    }
+    makeArgument(call->m_Argument);
+    call->m_HasArgument = true;
+    return post(std::move(call), proxy);
+}
+
 core::Ref<PendingCall> PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller,
                                            void* context) {
     const std::size_t argument = alignUp(sizeof(PendingCall));

@@ -33,27 +33,39 @@ protected:
     ~ICaller() = default;
 };
 
+/// Puts a call's argument record into the memory of the call: a reference to any callable that takes the place for it.
+/// The code that sends calls needs no type that way, and exists once.
+class ArgumentMaker {
+public:
+    template <class Callable>
+    ArgumentMaker(const Callable& callable)
+        : m_Callable(&callable),
+          m_Call([](const void* target, void* storage) { (*static_cast<const Callable*>(target))(storage); }) {}
+
+    void operator()(void* storage) const { m_Call(m_Callable, storage); }
+
+private:
+    const void* const m_Callable;
+    void (*const m_Call)(const void* callable, void* storage);
+};
+
 /// One call of an operation, from its arguments to its outcome, in one block of memory that is handed from queue to
 /// queue: to the provider's agent, and from there, or from whatever thread answers, to the caller's agent.
 ///
 /// The caller's side creates it with send(); the provider's side sees it as a Call.
 class PendingCall final : public core::Counted, private core::Job {
 public:
-    /// Calls the operation behind the proxy, with the members of its argument record. False when the interface can't be
-    /// reached: the call is then dropped, and callEnded doesn't follow. From any thread.
+    /// Calls the operation behind the proxy. False when the interface can't be reached: the call is then dropped, and
+    /// callEnded doesn't follow. From any thread.
+    static bool send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
+                     void* context, ArgumentMaker makeArgument);
+
+    /// The same with the members of the argument record.
     template <class Argument, class... Members>
     static bool send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
                      void* context, Members&&... members) {
-        if (!proxy.isReachable()) {
-            return false;
-        }
-        auto call = create(operation, std::move(caller), context);
-        if (!call) {
-            return false;
-        }
-        ::new (call->m_Argument) Argument{std::forward<Members>(members)...};
-        call->m_HasArgument = true;
-        return post(std::move(call), proxy);
+        return send(proxy, operation, std::move(caller), context,
+                    [&](void* storage) { ::new (storage) Argument{std::forward<Members>(members)...}; });
     }
 
     const OperationType& operation() const { return m_Operation; }

@@ -58,9 +58,9 @@ protected:
 
     template <class Argument, class... Members>
     void call(std::size_t operation, void* context, const Members&... members) {
-        comm::PendingCall::send<Argument>(m_Proxy, m_Type.interface.operations[operation], shared_from_this(), context,
-                                          members...);
+        call(operation, context, [&](void* storage) { ::new (storage) Argument{members...}; });
     }
+    void call(std::size_t operation, void* context, comm::ArgumentMaker makeArgument);
     void subscribe(std::size_t attribute);
     void unsubscribe(std::size_t attribute);
 
