@@ -2,7 +2,7 @@
 
 #include <qo/iface/Members.h>
 
-#include <boost/variant.hpp>
+#include <boost/variant/variant_fwd.hpp>  // the rest comes with the records that have variants
 #include <json/value.h>
 
 #include <cstddef>
@@ -158,11 +158,23 @@ bool readMap(const Json::Value& source, std::map<Key, T>& target) {
     return true;
 }
 
+struct AlternativeWriter {
+    using result_type = bool;
+
+    template <class T>
+    bool operator()(const T& alternative) const {
+        return toJson(target, alternative);
+    }
+
+    Json::Value& target;
+};
+
 template <class Variant>
 bool writeVariant(Json::Value& target, const Variant& variant) {
     target = Json::Value(Json::objectValue);
     Json::Value& content = makeMember(target, Alternatives<Variant>::names[variant.which()]);
-    return boost::apply_visitor([&content](const auto& alternative) { return toJson(content, alternative); }, variant);
+    const AlternativeWriter writer{content};
+    return variant.apply_visitor(writer);
 }
 
 /// The first alternative that is there decides, whether it can be read or not.
