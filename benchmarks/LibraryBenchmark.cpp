@@ -163,7 +163,7 @@ void footprint(benchmark::State& state) {
         can->release();
     }
 }
-BENCHMARK(footprint)->Iterations(1);
+BENCHMARK(footprint)->Iterations(1)->Repetitions(1);
 
 /// GetVersion from both sides in turn: the median time of a call. In a burst, a number of calls is in flight, and each
 /// answer sends the next one from its callback.
