@@ -73,7 +73,7 @@ class Receiver {
 public:
     explicit Receiver(const Daemon& daemon)
         : m_Process(process::search_path("stdbuf"), "-oL", "dlt-receive", "-a", "-p", std::to_string(daemon.getPort()),
-                    "localhost", process::std_out > m_Output) {}
+                    "127.0.0.1", process::std_out > m_Output) {}
     ~Receiver() {
         m_Process.terminate();
         m_Process.wait();

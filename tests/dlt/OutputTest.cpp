@@ -262,7 +262,7 @@ TEST_F(OutputTest, TakesInTheRecordsOfOtherProcesses) {
     LogContentQueue queue(10);
     queue.write("a record of another process");
     queue.setStream(std::make_unique<LogSocketClient>(
-        queue, ipc::SocketClientAdapter::create(typeid(Received), "localhost", port, 10), IPCLogFraming()));
+        queue, ipc::SocketClientAdapter::create(typeid(Received), "127.0.0.1", port, 10), IPCLogFraming()));
     Received::waitFor("a record of another process");
     queue.setStream(nullptr);
 }

@@ -39,7 +39,7 @@ std::string piece(unsigned number) {
 
 TEST(SocketClientAdapter, connectsAgainAfterALostConnection) {
     Listener listener;
-    const auto adapter = SocketClientAdapter::create(typeid(Owner), "localhost", listener.getPort(), 10);
+    const auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort(), 10);
     EXPECT_FALSE(adapter->send("nobody is there"));
 
     std::promise<void> connections[2];
