@@ -243,7 +243,7 @@ TEST_F(OutputTest, WritesToPeersOverTcp) {
         const char* kind;
         std::string start;
     } cases[] = {
-        {"client localhost:", "\x15"}, {"client localhost:", "DLT\x01"}, {"ipc-client localhost:", "\x5b\x26"}};
+        {"client 127.0.0.1:", "\x15"}, {"client 127.0.0.1:", "DLT\x01"}, {"ipc-client 127.0.0.1:", "\x5b\x26"}};
     for (const auto& [kind, start] : cases) {
         ipc::Listener listener;
         startLogging(
