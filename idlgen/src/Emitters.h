@@ -4,6 +4,7 @@
 #include "Model.h"
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace idlgen {
@@ -14,6 +15,15 @@ struct Output {
     std::string text;
 };
 using Outputs = std::vector<Output>;
+
+/// A header that holds types.
+inline constexpr std::string_view typesHeaderText = R"(
+#pragma once
+
+${includes}
+
+${content}
+)";
 
 // One emitter a kind of output. Each adds its files.
 

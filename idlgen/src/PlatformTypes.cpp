@@ -10,14 +10,6 @@ namespace {
 
 using Kind = TypeDefinition::Kind;
 
-constexpr std::string_view headerText = R"(
-#pragma once
-
-${includes}
-
-${content}
-)";
-
 constexpr std::string_view namesText = R"(
 namespace qo::iface::mgr::${package} {
 
@@ -198,7 +190,7 @@ std::string header(const Definition& definition, const Model& model) {
         joinTexts({names.empty() ? "" : fill(namesText, {{"package", packageSpace(definition)}, {"names", names}}),
                    visitorTexts.empty() ? "" : fill(visitorsText, {{"visitors", visitorTexts}})},
                   "\n\n");
-    return wrap(fill(headerText, {{"includes", includes(definition)}, {"content", content}}));
+    return wrap(fill(typesHeaderText, {{"includes", includes(definition)}, {"content", content}}));
 }
 
 std::string tables(const Definition& interface) {

@@ -11,14 +11,6 @@ namespace {
 
 using Kind = TypeDefinition::Kind;
 
-constexpr std::string_view headerText = R"(
-#pragma once
-
-${includes}
-
-${content}
-)";
-
 constexpr std::string_view collectionText = R"(
 ${comment}
 namespace qo::sdk::${package}::${name} {
@@ -306,7 +298,7 @@ void emitSdkHeaders(const Layout& layout, Outputs& outputs) {
     for (const Header& header : layout.headers()) {
         const std::string text = content(header);
         outputs.push_back({"sdk/qo/sdk/" + path(*header.definition) + ".h",
-                           wrap(fill(headerText, {{"includes", includes(header, text)}, {"content", text}}))});
+                           wrap(fill(typesHeaderText, {{"includes", includes(header, text)}, {"content", text}}))});
     }
 }
 

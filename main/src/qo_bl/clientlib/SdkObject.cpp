@@ -20,8 +20,9 @@ namespace {
 constexpr int started = 0;
 constexpr int notStarted = 14;
 
-const base::version::Tag tag({base::version::Version::Kind::application, "vu_da_zuruze", "ac834f4",
-                              "add/release/Talmora_BL_200623.a_dev_for_target"});
+constexpr char release[] = "add/release/Talmora_BL_200623.a_dev_for_target";
+
+const base::version::Tag tag({base::version::Version::Kind::application, "vu_da_zuruze", "ac834f4", release});
 
 }  // namespace
 
@@ -95,7 +96,7 @@ void SdkObject::setContextLogging(const boost::shared_ptr<base::log::IContextLog
 }
 
 std::string SdkObject::getVersion() {
-    return "add/release/Talmora_BL_200623.a_dev_for_target";
+    return release;
 }
 
 void SdkObject::stopDeployment() {
