@@ -2,7 +2,7 @@
 
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
-#include <qo/comm/IProvider.h>
+#include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
 
@@ -70,7 +70,7 @@ private:
     std::atomic<int> m_Count{0};
 };
 
-class Provider final : public comm::IProvider {
+class Provider final : public comm::IService {
 public:
     explicit Provider(const core::Agent& agent) : m_Master(agent) {}
 

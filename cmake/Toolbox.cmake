@@ -1,11 +1,10 @@
-# What every room's CMakeLists.txt relies on: the language, the warnings, the sanitizers and two short functions.
+# What every module's CMakeLists.txt relies on: the language, the warnings, the sanitizers and three short functions.
 
 set(CMAKE_CXX_STANDARD 17)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
-set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
@@ -15,7 +14,6 @@ set(QO_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize= takes 
 
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-    set(CMAKE_C_COMPILER_LAUNCHER "${CCACHE}")
     set(CMAKE_CXX_COMPILER_LAUNCHER "${CCACHE}")
 endif()
 
@@ -40,13 +38,24 @@ if(CMAKE_SYSTEM_PROCESSOR MATCHES "^arm")
     add_compile_definitions(BOOST_ASIO_HAS_THREAD_KEYWORD_EXTENSION=1)
 endif()
 
-# qo_room(<target> LINKS <targets...>): a room of the house, as a static library. Its folders add their sources with
-# target_sources(); its public headers stand under include/.
-function(qo_room target)
-    cmake_parse_arguments(ROOM "" "" "LINKS" ${ARGN})
+# qo_module(<target> LINKS <targets...>): a module, as a static library. Its public headers stand under include/.
+function(qo_module target)
+    cmake_parse_arguments(MODULE "" "" "LINKS" ${ARGN})
     add_library(${target} STATIC)
     target_include_directories(${target} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR}/include)
-    target_link_libraries(${target} PUBLIC ${ROOM_LINKS})
+    target_link_libraries(${target} PUBLIC ${MODULE_LINKS})
+endfunction()
+
+# qo_records(<target>): the structured log records in the module's proto/, with one header each: <DltTender.pb.h>.
+function(qo_records target)
+    file(GLOB definitions CONFIGURE_DEPENDS proto/*.proto)
+    set(folder ${CMAKE_CURRENT_BINARY_DIR}/records)
+    file(MAKE_DIRECTORY ${folder})
+    protobuf_generate(PROTOS ${definitions} OUT_VAR sources PROTOC_OUT_DIR ${folder} APPEND_PATH)
+    add_library(${target} STATIC ${sources})
+    target_compile_options(${target} PRIVATE -w)
+    target_include_directories(${target} SYSTEM PUBLIC ${folder})
+    target_link_libraries(${target} PUBLIC protobuf::libprotobuf-lite)
 endfunction()
 
 # qo_test(<name> SOURCES <files...> LINKS <targets...>): one test program, one entry of ctest.

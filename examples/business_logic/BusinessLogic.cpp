@@ -121,7 +121,7 @@ BusinessLogic::BusinessLogic() {
           "");
     serve(Lifecycle, parse(LifecycleDefinition));
     onRequest(GetAvailableInterfaces, [this](const Message& request) {
-        std::unique_lock<std::mutex> lock(m_Mutex);
+        std::unique_lock lock(m_Mutex);
         const Json::Value available = availableInterfaces();
         lock.unlock();
         answer(request, available);
@@ -135,25 +135,25 @@ BusinessLogic::~BusinessLogic() {
 bool BusinessLogic::listen(std::uint16_t port) {
     stop();
     // The first events wait for the lock, and then find the link.
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Link = Link::listen(port, events());
     return m_Link != nullptr;
 }
 
 std::uint16_t BusinessLogic::port() const {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return m_Link ? m_Link->port() : 0;
 }
 
 bool BusinessLogic::connectTo(const std::string& url) {
     stop();
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Link = Link::connectTo(url, events());
     return m_Link != nullptr;
 }
 
 void BusinessLogic::stop() {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     std::unique_ptr<Link> link = std::move(m_Link);
     lock.unlock();
     link.reset();  // its last events need the lock
@@ -176,7 +176,7 @@ void BusinessLogic::serve(const std::string& interface, const Json::Value& defin
     for (auto attribute = attributes.begin(); attribute != attributes.end(); ++attribute) {
         served.attributes[attribute.name()].initial = *attribute;
     }
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     m_Served[{component, interface}] = std::move(served);
     lock.unlock();
     setAvailable(interface, true, component);
@@ -190,7 +190,7 @@ void BusinessLogic::setAvailable(const std::string& interface, bool available, c
     Json::Value status;
     status["list"].append(update);
 
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (Interface* served = findServed(component, interface)) {
         served->available = available;
         publish("", UpdateInterface, status);
@@ -198,7 +198,7 @@ void BusinessLogic::setAvailable(const std::string& interface, bool available, c
 }
 
 void BusinessLogic::onRequest(const std::string& method, Handler handler) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Handlers[method] = std::move(handler);
 }
 
@@ -207,7 +207,7 @@ void BusinessLogic::answer(const Message& request) {
     const std::string method = request.json["method"].asString();
     const std::string interface = interfaceOf(method);
 
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     Interface* served = findServed(component, interface);
     if (!served) {
         return;
@@ -234,7 +234,7 @@ void BusinessLogic::answer(const Message& request, const Json::Value& result) {
     if (!result.isNull()) {
         answer["args"] = result;
     }
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     send(request.connection, answer);
 }
 
@@ -243,7 +243,7 @@ void BusinessLogic::refuse(const Message& request, const Json::Value& customErro
     if (!customError.isNull()) {
         answer["customError"] = customError;
     }
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     send(request.connection, answer);
 }
 
@@ -253,17 +253,17 @@ void BusinessLogic::fail(const Message& request, const std::string& builtinError
     if (!description.empty()) {
         answer["description"] = description;
     }
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     send(request.connection, answer);
 }
 
 void BusinessLogic::emitSignal(const std::string& signal, const Json::Value& status, const std::string& component) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     publish(component, signal, status);
 }
 
 void BusinessLogic::cancelSignal(const std::string& signal, const std::string& component) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (Attribute* attribute = findAttribute(component, signal)) {
         for (Connection connection : attribute->registered) {
             send(connection,
@@ -275,7 +275,7 @@ void BusinessLogic::cancelSignal(const std::string& signal, const std::string& c
 }
 
 Connection BusinessLogic::waitForInterface(const std::string& interface, Time patience, const std::string& component) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     const std::set<Connection>& offering = m_Offered[{component, interface}];
     m_Changed.wait_for(lock, patience, [&] { return !offering.empty(); });
     return offering.empty() ? 0 : *offering.rbegin();
@@ -285,7 +285,7 @@ std::future<Answer> BusinessLogic::call(Connection to, const std::string& method
                                         const std::string& component) {
     std::promise<Answer> answer;
     std::future<Answer> future = answer.get_future();
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_Connections.count(to) == 0) {
         answer.set_value({});
         return future;
@@ -307,17 +307,17 @@ void BusinessLogic::registerSignal(Connection at, const std::string& signal, boo
     if (forceSend) {
         message["forceSend"] = true;
     }
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     send(at, message);
 }
 
 void BusinessLogic::unregisterSignal(Connection at, const std::string& signal, const std::string& component) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     send(at, aboutSignal("unregister", component, signal));
 }
 
 Connection BusinessLogic::waitForConnection(Time patience) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     std::set<Connection>::const_iterator next;
     const auto isThere = [&] { return (next = m_Connections.upper_bound(m_LastAwaited)) != m_Connections.end(); };
     if (!m_Changed.wait_for(lock, patience, isThere)) {
@@ -328,12 +328,12 @@ Connection BusinessLogic::waitForConnection(Time patience) {
 }
 
 bool BusinessLogic::waitForClose(Connection connection, Time patience) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     return m_Changed.wait_for(lock, patience, [&] { return m_Connections.count(connection) == 0; });
 }
 
 std::optional<Message> BusinessLogic::waitForMessage(const std::string& type, const std::string& name, Time patience) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     std::deque<Message>::iterator found;
     const auto isThere = [&] {
         found = std::find_if(m_Messages.begin(), m_Messages.end(), [&](const Message& message) {
@@ -350,21 +350,21 @@ std::optional<Message> BusinessLogic::waitForMessage(const std::string& type, co
 }
 
 void BusinessLogic::sendText(Connection to, const std::string& text) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_Link) {
         m_Link->send(to, text);
     }
 }
 
 void BusinessLogic::disconnect(Connection connection) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_Link) {
         m_Link->close(connection);
     }
 }
 
 void BusinessLogic::drop(Connection connection) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_Link) {
         m_Link->drop(connection);
     }
@@ -377,7 +377,7 @@ Link::Events BusinessLogic::events() {
 }
 
 void BusinessLogic::opened(Connection connection) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     m_Connections.insert(connection);
     lock.unlock();
     m_Changed.notify_all();
@@ -386,7 +386,7 @@ void BusinessLogic::opened(Connection connection) {
 }
 
 void BusinessLogic::closed(Connection connection) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Connections.erase(connection);
     for (auto& [key, connections] : m_Offered) {
         connections.erase(connection);
@@ -414,7 +414,7 @@ void BusinessLogic::received(Connection connection, std::string text) {
         return;
     }
     handle(message);
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Messages.push_back(std::move(message));
     if (m_Messages.size() > KeptMessages) {
         m_Messages.pop_front();
@@ -447,7 +447,7 @@ void BusinessLogic::handleRequest(const Message& request) {
     const std::string component = request.json["component"].asString();
     const std::string method = request.json["method"].asString();
 
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     const Interface* served = findServed(component, interfaceOf(method));
     const bool isAvailable = served && served->available;
     const auto found = m_Handlers.find(method);
@@ -480,7 +480,7 @@ void BusinessLogic::handleRegistration(const Message& message) {
     const std::string signal = message.json["signal"].asString();
     const Connection connection = message.connection;
 
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto fail = [&](const char* builtinError, const std::string& description) {
         send(connection, signalError(component, signal, builtinError, description));
     };
@@ -514,7 +514,7 @@ void BusinessLogic::handleRegistration(const Message& message) {
 void BusinessLogic::handleAnswer(const Message& message) {
     const Json::Value& json = message.json;
     const Json::Value& token = json["token"];
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto call = m_Calls.find(token.isUInt() ? token.asUInt() : 0);
     if (call == m_Calls.end() || call->second.connection != message.connection ||
         call->second.address != Key{json["component"].asString(), json["method"].asString()}) {
@@ -534,7 +534,7 @@ void BusinessLogic::handleAnswer(const Message& message) {
 
 // The answer to GetAvailableInterfaces lists names, UpdateInterface pairs of a name and whether it is available.
 void BusinessLogic::handleOffers(const Message& message) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     for (const Json::Value& offer : member(message.json["args"], "list")) {
         const Json::Value& component = member(offer, "component");
         for (const Json::Value& entry : member(offer, "interfaces")) {

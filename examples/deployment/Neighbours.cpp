@@ -36,7 +36,7 @@ struct Character {
 };
 
 class Neighbour final : public app::manager::Common,
-                        public comm::IProvider,
+                        public comm::IService,
                         public comm::ICaller,
                         public comm::IAvailabilityObserver,
                         public std::enable_shared_from_this<Neighbour> {

@@ -17,7 +17,7 @@ int main(int argc, char** argv) {
     const std::string script = qo::base::os::File::read(scriptName).value_or("");
 
     example::registerNeighbours([](const std::string& sentence) { std::cout << sentence + "\n"; });
-    qo::app::deploy::registerManagers();
+    qo::app::deploy::registerBuiltinManagers();
 
     qo::app::deploy::Deploy deployer;
     if (!deployer.start(scriptName, script)) {

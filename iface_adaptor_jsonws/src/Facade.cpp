@@ -68,11 +68,11 @@ std::shared_ptr<Facade> Facade::create(const CalledInterface& type, std::string 
 Facade::Facade(const CalledInterface& type, std::string component)
     : m_Type(type),
       m_Component(std::move(component)),
-      m_Interface(type.type.name),
-      m_Operations(addressesOf(m_Component, type.type, type.type.operations, type.type.operationCount)),
-      m_Attributes(addressesOf(m_Component, type.type, type.type.attributes, type.type.attributeCount)),
-      m_Log(typeid(Facade), type.type.name),
-      m_States(type.type.attributeCount) {}
+      m_Interface(type.interface.name),
+      m_Operations(addressesOf(m_Component, type.interface, type.interface.operations, type.interface.operationCount)),
+      m_Attributes(addressesOf(m_Component, type.interface, type.interface.attributes, type.interface.attributeCount)),
+      m_Log(typeid(Facade), type.interface.name),
+      m_States(type.interface.attributeCount) {}
 
 Facade::~Facade() = default;
 
@@ -110,7 +110,7 @@ void Facade::call(comm::Call call) {
     if (!task) {
         return;
     }
-    const std::size_t index = m_Type.type.indexOf(call.operation());
+    const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
     Json::Value args;
     if (operation.writeArgument(call.argument(), args)) {
@@ -120,7 +120,7 @@ void Facade::call(comm::Call call) {
 }
 
 void Facade::signIn(comm::Registration registration) {
-    const std::size_t index = m_Type.type.indexOf(registration.attribute());
+    const std::size_t index = m_Type.interface.indexOf(registration.attribute());
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
     if (!state.source) {
@@ -133,11 +133,12 @@ void Facade::signIn(comm::Registration registration) {
 }
 
 void Facade::signOut(const comm::SubscriptionLink& link) {
-    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    const std::size_t index = m_Type.interface.indexOf(link.attribute());
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
     state.registrations.remove(link);
-    // A peer that has withdrawn the interface isn't bothered; its registration serves the next observer, if it returns.
+    // A peer that has withdrawn the interface isn't bothered; its registration serves the next subscriber, if it
+    // returns.
     if (!state.registrations.empty() || !state.source || state.source->connection != m_Connection) {
         return;
     }
@@ -156,7 +157,7 @@ std::shared_ptr<const Facade::SignalHandler> Facade::registerAt(ConnectionId con
 
 void Facade::signalArrived(const SignalHandler& source, const Json::Value& args) {
     const std::size_t index = source.attribute;
-    const auto value = comm::Value::make(m_Type.type.attributes[index]);
+    const auto value = comm::Value::make(m_Type.interface.attributes[index]);
     if (!m_Type.attributes[index].readStatus(args, value->record())) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
         return;

@@ -35,13 +35,10 @@ struct JsonWsCommunicationTask::Incoming {
     std::size_t dot() const { return address.name.rfind('.'); }
 };
 
-std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent, std::uint16_t port) {
+std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent) {
     std::shared_ptr<JsonWsCommunicationTask> task(new JsonWsCommunicationTask(std::move(agent)));
     task->m_InterfaceStatus = std::make_shared<InterfaceStatusProvider>(task);
     task->registerProvider(task->m_InterfaceStatus);
-    if (port != 0) {
-        task->addWebsocketServer(port);
-    }
     return task;
 }
 

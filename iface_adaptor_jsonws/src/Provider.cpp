@@ -49,16 +49,18 @@ std::shared_ptr<Provider> Provider::create(const std::shared_ptr<JsonWsCommunica
 
 Provider::Provider(const std::shared_ptr<JsonWsCommunicationTask>& task, const ServedInterface& type,
                    comm::DynamicProxy implementation, std::string component)
-    : ProviderBase(task, std::move(component), type.type.name),
+    : ProviderBase(task, std::move(component), type.interface.name),
       m_Type(type),
       m_Agent(task->agent()),
       m_Implementation(std::move(implementation)),
-      m_Operations(addressesOf(this->component(), type.type, type.type.operations, type.type.operationCount)),
-      m_Attributes(addressesOf(this->component(), type.type, type.type.attributes, type.type.attributeCount)),
-      m_Log(typeid(Provider), type.type.name),
+      m_Operations(
+          addressesOf(this->component(), type.interface, type.interface.operations, type.interface.operationCount)),
+      m_Attributes(
+          addressesOf(this->component(), type.interface, type.interface.attributes, type.interface.attributeCount)),
+      m_Log(typeid(Provider), type.interface.name),
       m_IsDynamic(
           base::config::Configuration::getSection("interface").getBool("private_json_dynamic_subscriptions", false)),
-      m_States(type.type.attributeCount) {}
+      m_States(type.interface.attributeCount) {}
 
 void Provider::registered() {
     m_Implementation.subscribe(weak_from_this(), m_Agent);
@@ -76,7 +78,7 @@ void Provider::availabilityChanged(bool available) {
 
 ProviderBase::Outcome Provider::request(const std::string& method, const Json::Value& args, const Json::Value& token,
                                         ConnectionId connection) {
-    const auto index = find(m_Type.type.operations, m_Type.type.operationCount, method);
+    const auto index = find(m_Type.interface.operations, m_Type.interface.operationCount, method);
     if (!index) {
         return Outcome::Unknown;
     }
@@ -84,7 +86,7 @@ ProviderBase::Outcome Provider::request(const std::string& method, const Json::V
         send(connection, message::methodError(m_Operations[*index], error, "", token));
         return Outcome::Refused;
     };
-    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.type.operations[*index],
+    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.interface.operations[*index],
                                             std::make_shared<Request>(shared_from_this(), token, connection))) {
         case Placement::Unreadable:
             m_Log.error("failed to deserialize message!");
@@ -98,7 +100,7 @@ ProviderBase::Outcome Provider::request(const std::string& method, const Json::V
 }
 
 void Provider::answer(const comm::PendingCall& call, const Json::Value& token, ConnectionId connection) const {
-    const std::size_t index = m_Type.type.indexOf(call.operation());
+    const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
     const auto& address = m_Operations[index];
     Json::Value record;
@@ -127,13 +129,13 @@ void Provider::answer(const comm::PendingCall& call, const Json::Value& token, C
 }
 
 bool Provider::registerClient(const std::string& signalName, bool forceSend, ConnectionId connection) {
-    const auto index = find(m_Type.type.attributes, m_Type.type.attributeCount, signalName);
+    const auto index = find(m_Type.interface.attributes, m_Type.interface.attributeCount, signalName);
     if (!index) {
         return false;
     }
     std::string standIn;
     if (forceSend) {
-        standIn = signal(*index, *comm::Value::make(m_Type.type.attributes[*index]), false);
+        standIn = signal(*index, *comm::Value::make(m_Type.interface.attributes[*index]), false);
     }
     if (!addClient(*index, connection, forceSend, std::move(standIn))) {
         m_Log.verbose("client %u already registered", connection);
@@ -158,7 +160,7 @@ bool Provider::addClient(std::size_t index, ConnectionId connection, bool forceS
 }
 
 bool Provider::unregisterClient(const std::string& signalName, ConnectionId connection) {
-    const auto index = find(m_Type.type.attributes, m_Type.type.attributeCount, signalName);
+    const auto index = find(m_Type.interface.attributes, m_Type.interface.attributeCount, signalName);
     if (!index) {
         return false;
     }
@@ -195,12 +197,12 @@ void Provider::signIn(std::size_t index) {
     auto& subscription = m_States[index].subscription;
     if (!subscription) {
         subscription =
-            comm::Subscription::signIn(m_Implementation, m_Type.type.attributes[index], weak_from_this(), m_Agent);
+            comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index], weak_from_this(), m_Agent);
     }
 }
 
 void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
-    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    const std::size_t index = m_Type.interface.indexOf(link.attribute());
     std::string text = signal(index, *value, true);
     if (text.empty()) {
         m_Log.error("failed to serialize message!");
@@ -218,7 +220,7 @@ void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<
 }
 
 void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
-    const std::size_t index = m_Type.type.indexOf(link.attribute());
+    const std::size_t index = m_Type.interface.indexOf(link.attribute());
     const std::string text = message::signalError(m_Attributes[index], BuiltinError::RegistrationCancelled,
                                                   "subscription cancelled from server");
     auto& state = m_States[index];

@@ -72,7 +72,7 @@ void check(const std::vector<Case>& cases) {
     }
 }
 
-TEST(Codec, numbersHaveTheRangeOfTheirType) {
+TEST(Codec, NumbersHaveTheRangeOfTheirType) {
     check({
         {reread<std::uint8_t>, "255"},
         {reread<std::uint8_t>, "256", refused},
@@ -100,7 +100,7 @@ TEST(Codec, numbersHaveTheRangeOfTheirType) {
     });
 }
 
-TEST(Codec, nothingIsConvertedBetweenKinds) {
+TEST(Codec, NothingIsConvertedBetweenKinds) {
     check({
         {reread<bool>, "true"},
         {reread<bool>, "1", refused},
@@ -121,7 +121,7 @@ TEST(Codec, nothingIsConvertedBetweenKinds) {
     });
 }
 
-TEST(Codec, enumerationsTravelByName) {
+TEST(Codec, EnumerationsTravelByName) {
     check({
         {reread<types::InfoTypes::CompassDirection>, "\"SIZE\""},
         {reread<types::ConfigurationInfos::RegionType>, "\"UNKNOWN\""},
@@ -140,7 +140,7 @@ TEST(Codec, enumerationsTravelByName) {
     EXPECT_EQ(print(written), "\"\"");
 }
 
-TEST(Codec, recordsNeedEachOfTheirMembers) {
+TEST(Codec, RecordsNeedEachOfTheirMembers) {
     using Position = types::InfoTypes::GeoCoordinateDegree;
     using Version = types::CommonTypes::Version;
     check({
@@ -162,7 +162,7 @@ TEST(Codec, recordsNeedEachOfTheirMembers) {
     });
 }
 
-TEST(Codec, recordsWithoutMembersAreNull) {
+TEST(Codec, RecordsWithoutMembersAreNull) {
     check({
         {reread<WrapperCanControl::LowFuelLevelStatus>, "null"},
         {reread<WrapperCanControl::LowFuelLevelStatus>, R"({"any":1})", "null"},
@@ -171,7 +171,7 @@ TEST(Codec, recordsWithoutMembersAreNull) {
     });
 }
 
-TEST(Codec, theFirstAlternativeThatIsThereDecides) {
+TEST(Codec, TheFirstAlternativeThatIsThereDecides) {
     using Value = types::GuidanceInfos::PoiAttributeValue;
     using Property = types::ExtHallTypes::PropertyVariant;
     check({
@@ -190,7 +190,7 @@ TEST(Codec, theFirstAlternativeThatIsThereDecides) {
     });
 }
 
-TEST(Codec, mapsAreListsOfPairs) {
+TEST(Codec, MapsAreListsOfPairs) {
     using Map = types::ExtHallTypes::PropertyMap;
     check({
         {reread<Map>, "[]"},
@@ -203,7 +203,7 @@ TEST(Codec, mapsAreListsOfPairs) {
     });
 }
 
-TEST(Codec, aRecordIsAddedToWhatIsThere) {
+TEST(Codec, ARecordIsAddedToWhatIsThere) {
     Json::Value target = parse(R"({"other":1})");
     EXPECT_TRUE(toJson(target, types::InfoTypes::GeoCoordinateDegree{1, 2}));
     EXPECT_EQ(print(target), R"({"latitude":1.0,"longitude":2.0,"other":1})");
@@ -212,7 +212,7 @@ TEST(Codec, aRecordIsAddedToWhatIsThere) {
     EXPECT_FALSE(toJson(text, types::InfoTypes::GeoCoordinateDegree{1, 2}));
 }
 
-TEST(Codec, theConfigurationStartsWithItsDefaults) {
+TEST(Codec, TheConfigurationStartsWithItsDefaults) {
     Json::Value written;
     ASSERT_TRUE(toJson(written, types::ConfigurationInfos::ConfigurationInfos()));
     EXPECT_EQ(written.size(), 33U);
@@ -286,7 +286,7 @@ void checkRecord(const comm::RecordType& type, bool (*write)(const void*, Json::
     }
 }
 
-TEST(Codec, everyRecordOfEveryInterface) {
+TEST(Codec, EveryRecordOfEveryInterface) {
     namespace navigation = com::corvane::navigation;
     namespace framework = com::corvane::framework;
     const std::pair<const CalledInterface&, const ServedInterface&> interfaces[] = {
@@ -297,13 +297,13 @@ TEST(Codec, everyRecordOfEveryInterface) {
         {framework::WrapperCanControlFacade, framework::WrapperCanControlProvider},
     };
     for (const auto& [called, served] : interfaces) {
-        for (std::size_t i = 0; i < called.type.operationCount; ++i) {
-            checkRecord(*called.type.operations[i].result, served.operations[i].writeResult,
-                        called.operations[i].readResult, called.type.operations[i].name);
+        for (std::size_t i = 0; i < called.interface.operationCount; ++i) {
+            checkRecord(*called.interface.operations[i].result, served.operations[i].writeResult,
+                        called.operations[i].readResult, called.interface.operations[i].name);
         }
-        for (std::size_t i = 0; i < called.type.attributeCount; ++i) {
-            checkRecord(*called.type.attributes[i].status, served.attributes[i].writeStatus,
-                        called.attributes[i].readStatus, called.type.attributes[i].name);
+        for (std::size_t i = 0; i < called.interface.attributeCount; ++i) {
+            checkRecord(*called.interface.attributes[i].status, served.attributes[i].writeStatus,
+                        called.attributes[i].readStatus, called.interface.attributes[i].name);
         }
     }
     const auto write = [](const void* value, Json::Value& json) {

@@ -35,7 +35,7 @@ const comm::OperationType operations[] = {
     {"Echo", &comm::recordType<EchoArg>, &comm::recordType<EchoRes>, &comm::recordType<EchoErr>}};
 const comm::AttributeType attributes[] = {{"News", &comm::recordType<NewsStatus>}};
 
-class Newspaper final : public comm::IProvider, public std::enable_shared_from_this<Newspaper> {
+class Newspaper final : public comm::IService, public std::enable_shared_from_this<Newspaper> {
 public:
     explicit Newspaper(const core::Agent& agent) : m_ProxyMaster(agent) {}
 

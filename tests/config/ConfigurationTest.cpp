@@ -51,7 +51,7 @@ private:
     std::string m_Directory;
 };
 
-TEST_F(ConfigurationTest, linesBecomeSettings) {
+TEST_F(ConfigurationTest, LinesBecomeSettings) {
     struct Case {
         const char* text;
         const char* section;
@@ -100,7 +100,7 @@ TEST_F(ConfigurationTest, linesBecomeSettings) {
     }
 }
 
-TEST_F(ConfigurationTest, theCommandLineSetsKeysAndReadsFiles) {
+TEST_F(ConfigurationTest, TheCommandLineSetsKeysAndReadsFiles) {
     const std::string file = "--config+=" + write("a.cfg", "b=2\n[s]\nk=from file\n");
     const char* const arguments[] = {"program", "--a=1", "b", "", "--verbose", file.c_str(), "--s.k+=x?"};
     Configuration::loadCommandLine(7, arguments);
@@ -111,7 +111,7 @@ TEST_F(ConfigurationTest, theCommandLineSetsKeysAndReadsFiles) {
     EXPECT_THAT(m_Log.takeTexts(), ElementsAre("skipping invalid command line option: 'b'"));
 }
 
-TEST_F(ConfigurationTest, includesAreFoundNextToTheirIncluder) {
+TEST_F(ConfigurationTest, IncludesAreFoundNextToTheirIncluder) {
     const std::string base =
         write("etc/base.cfg", "[s]\ninclude=ignored.cfg\n[main]\ninclude=./more/other.cfg\nb=${a}\n");
     write("etc/more/other.cfg", "include=../last.cfg\n[t]\nx=1\n");
@@ -124,7 +124,7 @@ TEST_F(ConfigurationTest, includesAreFoundNextToTheirIncluder) {
     EXPECT_THAT(m_Log.takeTexts(), Not(Contains(HasSubstr("ignored.cfg"))));
 }
 
-TEST_F(ConfigurationTest, tellsWhatIsWrongAndWhereAndGoesOn) {
+TEST_F(ConfigurationTest, TellsWhatIsWrongAndWhereAndGoesOn) {
     const std::string first = write("first.cfg", "no setting\ninclude=missing.cfg\ninclude=second.cfg\na=1\n");
     const std::string second = write("second.cfg", "include=first.cfg\nb=1\n");
     const std::string missing = path("missing.cfg");
@@ -146,7 +146,7 @@ TEST_F(ConfigurationTest, tellsWhatIsWrongAndWhereAndGoesOn) {
     EXPECT_THAT(m_Log.takeTexts(), Contains("Can't read configuration file '" + path("") + "'"));
 }
 
-TEST_F(ConfigurationTest, staysBoundedWhateverAFileHolds) {
+TEST_F(ConfigurationTest, StaysBoundedWhateverAFileHolds) {
     std::string doubling = "a=xxxxxxxxxxxxxxxx\n";
     for (int i = 0; i < 64; ++i) {
         doubling += "a=${a}${a}\n";
@@ -171,7 +171,7 @@ TEST_F(ConfigurationTest, staysBoundedWhateverAFileHolds) {
     EXPECT_THAT(m_Log.takeTexts(), Contains(HasSubstr("configuration is too large, reading ends at line ")));
 }
 
-TEST_F(ConfigurationTest, scrambledFilesAreRecognised) {
+TEST_F(ConfigurationTest, ScrambledFilesAreRecognised) {
     const std::string text = "[s]\na=secret\n";
     const std::string plain = write("plain.cfg", text);
     const std::string scrambled = path("scrambled.cfg");
@@ -193,7 +193,7 @@ TEST_F(ConfigurationTest, scrambledFilesAreRecognised) {
     EXPECT_FALSE(writeScrambledFile(path("missing/x.cfg"), text));
 }
 
-TEST_F(ConfigurationTest, isDumpedInTheOrderOfNames) {
+TEST_F(ConfigurationTest, IsDumpedInTheOrderOfNames) {
     Configuration::loadString("b=1\nB+=2\na=x\n[dlt]\n");
     m_Log.takeTexts();
     Configuration::dump();
@@ -202,7 +202,7 @@ TEST_F(ConfigurationTest, isDumpedInTheOrderOfNames) {
                             "Section main contains 2 values", R"(main.a = {"x"})", R"(main.b = {"1","2"})"));
 }
 
-TEST_F(ConfigurationTest, isReadWhileAnotherThreadLoads) {
+TEST_F(ConfigurationTest, IsReadWhileAnotherThreadLoads) {
     Configuration::loadString("a=0\nb=0");
     std::atomic<bool> isLoaded{false};
     std::thread reader([&] {
@@ -218,7 +218,7 @@ TEST_F(ConfigurationTest, isReadWhileAnotherThreadLoads) {
     reader.join();
 }
 
-TEST_F(ConfigurationTest, aFileIsReadWholeOrNotAtAll) {
+TEST_F(ConfigurationTest, AFileIsReadWholeOrNotAtAll) {
     const std::string content(100000, 'x');
     EXPECT_EQ(os::File::read(write("a", content)), content);
     EXPECT_EQ(os::File::read(write("empty", "")), "");

@@ -4,7 +4,7 @@
 
 namespace qo::base::config {
 
-TEST(Value, givesTheDefaultForWhatIsNotThere) {
+TEST(Value, GivesTheDefaultForWhatIsNotThere) {
     const Value value({"first", ""});
     EXPECT_EQ(value.getString(0, "default"), "first");
     EXPECT_EQ(value.getString(1, "default"), "");
@@ -15,7 +15,7 @@ TEST(Value, givesTheDefaultForWhatIsNotThere) {
     EXPECT_EQ(Value().toString(), "{}");
 }
 
-TEST(Value, readsNumbers) {
+TEST(Value, ReadsNumbers) {
     constexpr int missing = 42;  // the default
     struct Case {
         const char* text;
@@ -44,7 +44,7 @@ TEST(Value, readsNumbers) {
     EXPECT_EQ(Value({"18446744073709551615"}).getUInt64(0, 0), 18446744073709551615u);
 }
 
-TEST(Value, readsWordsAndNumbersAsBool) {
+TEST(Value, ReadsWordsAndNumbersAsBool) {
     for (const char* const text : {"true", "ON", "Yes", "1", "2", "-1"}) {
         EXPECT_TRUE(Value({text}).getBool(0, false)) << text;
     }

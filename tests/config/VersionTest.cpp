@@ -6,7 +6,7 @@
 
 namespace qo::base::version {
 
-TEST(Version, isPrintedWhileItsTagLives) {
+TEST(Version, IsPrintedWhileItsTagLives) {
     LogRecorder log;
     {
         const Tag tag({Version::Kind::application, "navigation", "", ""});

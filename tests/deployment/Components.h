@@ -49,7 +49,7 @@ public:
             ManagerFactories::add(
                 {"Alone", [](qo::core::Agent) { return std::make_shared<Component>("Alone", qo::core::Agent()); },
                  true});
-            qo::app::deploy::registerManagers();
+            qo::app::deploy::registerBuiltinManagers();
             return true;
         }();
         static_cast<void>(once);

@@ -34,7 +34,7 @@ protected:
     app::deploy::Deploy m_Deployer;  // ends first
 };
 
-TEST_F(DeployTest, leadsComponentsThroughTheirLife) {
+TEST_F(DeployTest, LeadsComponentsThroughTheirLife) {
     EXPECT_TRUE(start(R"({"Names": ["A", "B", "Alone"], "ServiceAgent": "Shared"})"));
     m_Deployer.savePersistency(false);
     m_Deployer.stop();
@@ -44,7 +44,7 @@ TEST_F(DeployTest, leadsComponentsThroughTheirLife) {
 }
 
 // Components that share an agent wait for the shortest delay, and nobody waits when the deployment ends.
-TEST_F(DeployTest, endsStartupDelaysWhenItStops) {
+TEST_F(DeployTest, EndsStartupDelaysWhenItStops) {
     base::config::Configuration::loadString("main.startup_delay_B=1800000");
     EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Shared", "StartupDelay": 3600000},
                          {"Name": "B", "ServiceAgent": "Shared"}, {"Name": "C", "ServiceAgent": "Shared"})"));
@@ -55,7 +55,7 @@ TEST_F(DeployTest, endsStartupDelaysWhenItStops) {
     EXPECT_EQ(m_Components.story().front(), "A booted");
 }
 
-TEST_F(DeployTest, waitsUntilComponentsAreDrained) {
+TEST_F(DeployTest, WaitsUntilComponentsAreDrained) {
     int questions = 0;
     m_Components["A"].isDrained = [&] { return ++questions == 3; };
     EXPECT_TRUE(start(R"({"Name": "A"})"));
@@ -63,7 +63,7 @@ TEST_F(DeployTest, waitsUntilComponentsAreDrained) {
     EXPECT_EQ(questions, 3);
 }
 
-TEST_F(DeployTest, givesUpOnComponentsThatDontEnd) {
+TEST_F(DeployTest, GivesUpOnComponentsThatDontEnd) {
     std::promise<void> end;
     m_Components["A"].boot = [&, ended = end.get_future().share()] { ended.wait(); };
     m_Components["B"].isDrained = [] { return false; };
@@ -85,7 +85,7 @@ TEST_F(DeployTest, givesUpOnComponentsThatDontEnd) {
     end.set_value();
 }
 
-TEST_F(DeployTest, executesRuntimeCommands) {
+TEST_F(DeployTest, ExecutesRuntimeCommands) {
     EXPECT_TRUE(start(R"({"Name": "A"})"));
     const struct {
         const char* request;
@@ -121,7 +121,7 @@ private:
     std::promise<core::Ref<const comm::PendingCall>> m_Ended;
 };
 
-TEST_F(DeployTest, offersItsOperationsToComponents) {
+TEST_F(DeployTest, OffersItsOperationsToComponents) {
     comm::DynamicProxy server;
     core::Agent worker;
     m_Components["A"].desires = [](Desires& desires) {
@@ -150,7 +150,7 @@ TEST_F(DeployTest, offersItsOperationsToComponents) {
               m_Deployer.runtimeCommand("{}"));
 }
 
-TEST_F(DeployTest, listsTheManagerTypes) {
+TEST_F(DeployTest, ListsTheManagerTypes) {
     m_Components["A"].desires = [](Desires& desires) { desires.add({app::manager::Kind::Proxy, "Map", "bright"}); };
     m_Components["A"].publish = [](Conjunctions& published) {
         published.add({"Radio", core::Agent()});

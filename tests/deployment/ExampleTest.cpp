@@ -24,7 +24,7 @@ std::string readFile(const std::string& path) {
 
 // The example's components talk to each other in every deployment that starts. A start that fails leaves nothing behind
 // that a later one could wake.
-TEST(ExampleTest, startsAndStopsAHundredTimes) {
+TEST(ExampleTest, StartsAndStopsAHundredTimes) {
     static std::mutex mutex;
     static std::vector<std::string> sentences;
     example::registerNeighbours([](const std::string& sentence) {

@@ -41,7 +41,7 @@ protected:
 };
 
 // Whatever a script holds, its start fails with a line that says where to look.
-TEST_F(ScriptTest, refusesWhatIsNoScript) {
+TEST_F(ScriptTest, RefusesWhatIsNoScript) {
     const struct {
         std::string script;
         std::string error;
@@ -67,7 +67,7 @@ TEST_F(ScriptTest, refusesWhatIsNoScript) {
     }
 }
 
-TEST_F(ScriptTest, makesInstancesOfNamesAndPatterns) {
+TEST_F(ScriptTest, MakesInstancesOfNamesAndPatterns) {
     EXPECT_THAT(instances(R"({"Instances": [
                     {"Name": "A", "Alias": "first", "Regex": "ignored"},
                     {"Names": ["B", 7, "C"], "ServiceAgent": "Shared"},
@@ -86,7 +86,7 @@ TEST_F(ScriptTest, makesInstancesOfNamesAndPatterns) {
     EXPECT_TRUE(m_Log.has("DEBUG instance:A count:2"));
 }
 
-TEST_F(ScriptTest, createsWhatIsEnabled) {
+TEST_F(ScriptTest, CreatesWhatIsEnabled) {
     base::config::Configuration::loadString("feature.map=on\nmanager.enable_forced=yes\nmanager.enable_forbidden=no");
     const struct {
         const char* members;
@@ -113,7 +113,7 @@ TEST_F(ScriptTest, createsWhatIsEnabled) {
     EXPECT_TRUE(m_Log.has("WARN deploy.json:1: the configuration has no 'radio' in section 'feature'"));
 }
 
-TEST_F(ScriptTest, failsWithoutARequiredType) {
+TEST_F(ScriptTest, FailsWithoutARequiredType) {
     for (const char* optional : {"false", "\"true\"", "0"}) {
         EXPECT_FALSE(start(R"({"Instances": [{"Name": "Nobody", "Optional": )" + std::string(optional) + "}]}"));
     }
@@ -122,7 +122,7 @@ TEST_F(ScriptTest, failsWithoutARequiredType) {
     EXPECT_FALSE(m_Log.deployLogs().back().success());
 }
 
-TEST_F(ScriptTest, readsTimes) {
+TEST_F(ScriptTest, ReadsTimes) {
     start(
         R"({"Watchdog": {"CycleTime": 2.7, "WorkerAgentTimeout": -1}, "FinishTimeout": true, "DrainTimeout": 4294967296,
               "Agents": [{"Name": "Quick", "LogThresholdTime": 5}, {"AgentTimeout": 6}], "Instances": []})");

@@ -50,7 +50,7 @@ protected:
     bool m_Success = false;
 };
 
-TEST_F(WiringTest, givesEachKindOfThing) {
+TEST_F(WiringTest, GivesEachKindOfThing) {
     const auto radio = std::make_shared<Radio>();
     m_Components["A"].publish = [&](Conjunctions& published) {
         published.addProxy(typeid(Map), {});
@@ -85,7 +85,7 @@ TEST_F(WiringTest, givesEachKindOfThing) {
 }
 
 // Neither a component itself nor another one of its type gives it what it needs.
-TEST_F(WiringTest, reportsWhatIsMissing) {
+TEST_F(WiringTest, ReportsWhatIsMissing) {
     publishMap("A");
     m_Components["A"].desires = [](Desires& desires) {
         desires.addProxy(typeid(Map));
@@ -107,7 +107,7 @@ TEST_F(WiringTest, reportsWhatIsMissing) {
     EXPECT_TRUE(m_Components.story().back() == "A deleted");
 }
 
-TEST_F(WiringTest, givesTheFirstOfSeveralAndReportsThem) {
+TEST_F(WiringTest, GivesTheFirstOfSeveralAndReportsThem) {
     publishMap("A");
     publishMap("B");
     m_Components["C"].desires = [](Desires& desires) { desires.addProxy(typeid(Map)); };
@@ -119,7 +119,7 @@ TEST_F(WiringTest, givesTheFirstOfSeveralAndReportsThem) {
     EXPECT_TRUE(m_Log.has("ERROR Desired 'instance:C' PROXY '" + m_Map + "' ambiguous 'instance:A'"));
 }
 
-TEST_F(WiringTest, comparesRolesOfTheScript) {
+TEST_F(WiringTest, ComparesRolesOfTheScript) {
     const struct {
         const char* exported;  // by A, whose offer has the default role "dark"
         const char* imported;  // by B, which asks for "bright"

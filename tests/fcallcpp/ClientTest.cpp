@@ -26,7 +26,7 @@ using Version = sdk::com::corvane::navigation::CommonTypes::Version;
 int one = 1;  // contexts of calls
 int two = 2;
 
-class Provider final : public comm::IProvider, public std::enable_shared_from_this<Provider> {
+class Provider final : public comm::IService, public std::enable_shared_from_this<Provider> {
 public:
     explicit Provider(const core::Agent& agent) : m_ProxyMaster(agent) {}
 

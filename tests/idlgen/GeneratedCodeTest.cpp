@@ -36,7 +36,7 @@ Json::StreamWriterBuilder compact() {
     return builder;
 }
 
-TEST(SdkInterface, hasOperationsThenSwitchesThenManagement) {
+TEST(SdkInterface, HasOperationsThenSwitchesThenManagement) {
     EXPECT_EQ(slot(&Everything::SendKinds), 0U);
     EXPECT_EQ(slot(&Everything::SendNested), 4U);
     EXPECT_EQ(slot(&Everything::subscribeposition), 5U);
@@ -49,7 +49,7 @@ TEST(SdkInterface, hasOperationsThenSwitchesThenManagement) {
     EXPECT_EQ(slot(&Everything::deliverNext), 20U);
 }
 
-TEST(Listener, hasThreeCallbacksAnOperationAndTwoAnAttribute) {
+TEST(Listener, HasThreeCallbacksAnOperationAndTwoAnAttribute) {
     using Listener = Everything::IListener;
     EXPECT_EQ(slot(&Listener::onSendKindsAnswered), 0U);
     EXPECT_EQ(slot(&Listener::onSendKindsRefused), 1U);
@@ -63,7 +63,7 @@ TEST(Listener, hasThreeCallbacksAnOperationAndTwoAnAttribute) {
     EXPECT_EQ(slot(&Listener::drain), 29U);
 }
 
-TEST(Lifecycle, standsWhereApplicationsExpectIt) {
+TEST(Lifecycle, StandsWhereApplicationsExpectIt) {
     using qo::sdk::com::corvane::navigation::Lifecycle;
     EXPECT_EQ(slot(&Lifecycle::FCallConnectTest), 32U);
     EXPECT_EQ(slot(&Lifecycle::subscribeNotifyWindowModeChange), 33U);
@@ -71,7 +71,7 @@ TEST(Lifecycle, standsWhereApplicationsExpectIt) {
     EXPECT_EQ(slot(&Lifecycle::IListener::drain), 121U);
 }
 
-TEST(Parameters, goByValueOrByReference) {
+TEST(Parameters, GoByValueOrByReference) {
     using Start = void (trial::detail::IEverything::*)(const trial::Shapes::Place&, Everything::ElementType, void*);
     using Ask = void (trial::detail::IAnswering::*)(std::string, std::vector<trial::Colours::Colour>, void*);
     using Refused = void (trial::detail::IEverything::IListener::*)(void*, Everything::LogInErr);
@@ -80,7 +80,7 @@ TEST(Parameters, goByValueOrByReference) {
     static_assert(std::is_same_v<decltype(&Everything::IListener::onLogInRefused), Refused>);
 }
 
-TEST(PlatformNames, areTheApplicationsTypes) {
+TEST(PlatformNames, AreTheApplicationsTypes) {
     static_assert(std::is_same_v<records::AllShapes, trial::Shapes::Shapes>);
     static_assert(std::is_same_v<records::Everything::Place, trial::Shapes::Place>);
     static_assert(std::is_same_v<records::Everything::Lane, Everything::Lane>);
@@ -88,14 +88,14 @@ TEST(PlatformNames, areTheApplicationsTypes) {
     static_assert(std::is_same_v<records::Answering::Colour, trial::Colours::Colour>);
 }
 
-TEST(Records, startWithTheFirstEnumeratorOrTheStatedOne) {
+TEST(Records, StartWithTheFirstEnumeratorOrTheStatedOne) {
     EXPECT_EQ(Everything::Kinds().choice, Everything::Sparse::LAST);
     EXPECT_EQ(Everything::Lane().other, Everything::ElementType::RIVER);
     EXPECT_EQ(static_cast<int>(Everything::Sparse::LAST), 0x8000);
     EXPECT_EQ(static_cast<int>(Everything::Sparse::ONE), 1);
 }
 
-TEST(Members, comeWithNameAndValueInTheirOrder) {
+TEST(Members, ComeWithNameAndValueInTheirOrder) {
     Everything::Lane lane{Everything::ElementType::ROAD, Everything::ElementType::ROAD, "left"};
     const auto names = qo::iface::Members<Everything::Lane>::with(
         lane, [](auto... member) { return std::vector<std::string>{member.name...}; });
@@ -104,7 +104,7 @@ TEST(Members, comeWithNameAndValueInTheirOrder) {
     EXPECT_EQ(lane.name, "left lane");
 }
 
-TEST(InterfaceType, listsOperationsAndAttributes) {
+TEST(InterfaceType, ListsOperationsAndAttributes) {
     const qo::comm::InterfaceType& type = records::Everything::type;
     EXPECT_STREQ(type.name, "com.example.trial.Everything");
     ASSERT_EQ(type.operationCount, 5U);
@@ -116,7 +116,7 @@ TEST(InterfaceType, listsOperationsAndAttributes) {
     EXPECT_EQ(records::Answering::type.attributeCount, 0U);
 }
 
-TEST(Secrets, markWhateverCarriesThem) {
+TEST(Secrets, MarkWhateverCarriesThem) {
     const auto& facade = qo::iface::adaptor::jsonws::com::example::trial::EverythingFacade;
     EXPECT_TRUE(facade.operations[3].secret);
     EXPECT_FALSE(facade.operations[0].secret);
@@ -124,7 +124,7 @@ TEST(Secrets, markWhateverCarriesThem) {
     EXPECT_FALSE(facade.attributes[0].secret);
 }
 
-TEST(Json, carriesEveryKindOfMember) {
+TEST(Json, CarriesEveryKindOfMember) {
     Everything::Kinds kinds;
     kinds.truth = true;
     kinds.u8 = 8;
@@ -155,7 +155,7 @@ TEST(Json, carriesEveryKindOfMember) {
     EXPECT_EQ(boost::get<trial::Shapes::Place>(copy.byName["a"]).y, 2);
 }
 
-TEST(Json, carriesVariantsInRecordsInListsInVariants) {
+TEST(Json, CarriesVariantsInRecordsInListsInVariants) {
     trial::Shapes::Nested nested;
     nested.detail = std::vector<trial::Shapes::Step>{{std::string("up")}, {std::int64_t{3}}};
     Json::Value json;
@@ -205,7 +205,7 @@ public:
     int m_Waiting = 3;
 };
 
-TEST(Listener, drainsUntilNothingWaits) {
+TEST(Listener, DrainsUntilNothingWaits) {
     Source source;
     Recorder listener;
     listener.drain(&source);

@@ -56,7 +56,7 @@ struct Case {
     std::string problem;  // file:line: what is wrong
 };
 
-TEST(Problems, areToldWithFileAndLine) {
+TEST(Problems, AreToldWithFileAndLine) {
     const Case cases[] = {
         // what can't be read
         {"interfaces org.test.A\n", "A.interface:1: expected 'interface' or 'types', found 'interfaces'"},
@@ -105,14 +105,14 @@ TEST(Problems, areToldWithFileAndLine) {
     }
 }
 
-TEST(Problems, aNestedTypeThatACollectionNeedsFirst) {
+TEST(Problems, ANestedTypeThatACollectionNeedsFirst) {
     const Folder folder;
     folder.write("org/test/A.interface", header + "operation O(r: T::R)\nattribute B()\nrecord N()");
     folder.write("org/test/T.types", "types org.test.T\nrecord R(\n    n: A::N)\n");
     EXPECT_THAT(folder.generate(), HasSubstr("org/test/T.types:3: 'A', where 'N' is nested, needs 'T' itself"));
 }
 
-TEST(Problems, aPlatformNameThatAnotherFileHasGiven) {
+TEST(Problems, APlatformNameThatAnotherFileHasGiven) {
     const Folder folder;
     folder.write("org/test/A.interface", header + members);
     folder.write("org/test/T.types", "types org.test.T\nrecord R(), platform name A::OArg\n");
@@ -120,7 +120,7 @@ TEST(Problems, aPlatformNameThatAnotherFileHasGiven) {
                 HasSubstr("org/test/T.types:2: 'A::OArg' is there already, in org/test/A.interface, line 2"));
 }
 
-TEST(Generator, leavesFilesAloneThatStayTheSame) {
+TEST(Generator, LeavesFilesAloneThatStayTheSame) {
     const Folder folder;
     folder.write("org/test/A.interface", header + members);
     ASSERT_EQ(folder.generate(), "");

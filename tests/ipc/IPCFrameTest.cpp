@@ -37,7 +37,7 @@ std::vector<std::string> decode(const std::vector<std::string>& pieces) {
     return messages;
 }
 
-TEST(IPCFrame, hasTheBytesThatPeersExpect) {
+TEST(IPCFrame, HasTheBytesThatPeersExpect) {
     IPC::Packet attach;
     attach.set_nature(IPC::Packet::NATURE_ATTACH);
     attach.set_member_id(7);
@@ -48,7 +48,7 @@ TEST(IPCFrame, hasTheBytesThatPeersExpect) {
               "\x5B\x26\x10\x08\x01\x10\x00\x18\x01\x20\x64\x28\x01\x32\x04\x08\x00\x20\x64"s + record);
 }
 
-TEST(IPCFrame, isFoundHoweverTheStreamIsCut) {
+TEST(IPCFrame, IsFoundHoweverTheStreamIsCut) {
     const std::string stream = request(1, "one") + request(2, "") + request(3, std::string(300, 'x'));
     std::vector<std::string> bytes;
     for (const char byte : stream) {
@@ -59,13 +59,13 @@ TEST(IPCFrame, isFoundHoweverTheStreamIsCut) {
     EXPECT_EQ(decode(bytes), messages);
 }
 
-TEST(IPCFrame, isFoundBehindGarbage) {
+TEST(IPCFrame, IsFoundBehindGarbage) {
     EXPECT_THAT(decode({"x[x&[" + request(1, "lost") + "]]" + request(2, "found")}), ElementsAre("2:found"));
     EXPECT_THAT(decode({"x", "[", "x", request(1, "a") + "[&\x02\xFF\xFF" + request(2, "b")}),
                 ElementsAre("1:a", "2:b"));
 }
 
-TEST(IPCFrame, longerThanAllowedIsGivenUpBeforeItsContentArrives) {
+TEST(IPCFrame, LongerThanAllowedIsGivenUpBeforeItsContentArrives) {
     EXPECT_THAT(decode({request(1, "fine") + "[&\xE9\x07"}), ElementsAre("1:fine", "broken"));  // a packet of 1001
     EXPECT_THAT(decode({"[&" + std::string(10, '\xFF')}), ElementsAre("broken"));
     EXPECT_THAT(decode({"[&\x05\x20\xFF\xFF\xFF\x7F"}), ElementsAre("broken"));  // data of 268 million

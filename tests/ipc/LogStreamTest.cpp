@@ -46,7 +46,7 @@ private:
         explicit Stream(Records& records) : m_Records(records) {}
         bool isConnected() const override { return m_Records.m_IsConnected; }
         void write(std::string_view record) override {
-            std::lock_guard lock(m_Records.m_Mutex);
+            const std::lock_guard lock(m_Records.m_Mutex);
             m_Records.m_Records.emplace_back(record);
             m_Records.m_Arrived.notify_all();
         }
@@ -64,7 +64,7 @@ std::string frame(char counter, const std::string& record) {
     return "\x15"s + counter + '\0' + static_cast<char>(record.size() + 4) + record;
 }
 
-TEST(LogContentQueue, keepsTheNewestRecordsForAStreamThatIsNotConnected) {
+TEST(LogContentQueue, KeepsTheNewestRecordsForAStreamThatIsNotConnected) {
     LogContentQueue queue(3);
     Records records;
     records.m_IsConnected = false;
@@ -84,7 +84,7 @@ TEST(LogContentQueue, keepsTheNewestRecordsForAStreamThatIsNotConnected) {
     EXPECT_EQ(queue.queuedCount(), 0);
 }
 
-TEST(LogContentQueue, givesANewStreamWhatWaits) {
+TEST(LogContentQueue, GivesANewStreamWhatWaits) {
     LogContentQueue queue(10);
     queue.write("early");
     Records records;
@@ -96,7 +96,7 @@ TEST(LogContentQueue, givesANewStreamWhatWaits) {
     EXPECT_EQ(nothingKept.queuedCount(), 0);
 }
 
-TEST(LogContentQueue, keepsFewerRecordsWhenTheyAreLarge) {
+TEST(LogContentQueue, KeepsFewerRecordsWhenTheyAreLarge) {
     LogContentQueue queue(1000);
     const std::string record(LogContentQueue::maxRecordSize, 'x');
     for (int i = 0; i < 1000; ++i) {
@@ -105,7 +105,7 @@ TEST(LogContentQueue, keepsFewerRecordsWhenTheyAreLarge) {
     EXPECT_EQ(queue.queuedCount(), LogContentQueue::maxKeptSize / LogContentQueue::maxRecordSize);
 }
 
-TEST(LogContentQueue, keepsTheOrderOfEachThreadWhileTheConnectionComesAndGoes) {
+TEST(LogContentQueue, KeepsTheOrderOfEachThreadWhileTheConnectionComesAndGoes) {
     constexpr int writers = 4;
     constexpr int recordsEach = 2000;
     LogContentQueue queue(writers * recordsEach);
@@ -137,7 +137,7 @@ TEST(LogContentQueue, keepsTheOrderOfEachThreadWhileTheConnectionComesAndGoes) {
     }
 }
 
-TEST(LogFileStream, writesDltMessagesWithStorageHeaders) {
+TEST(LogFileStream, WritesDltMessagesWithStorageHeaders) {
     const std::string path = testing::TempDir() + "log_file_stream_test.dlt";
     const std::string record = "0123456789";
     {
@@ -158,7 +158,7 @@ TEST(LogFileStream, writesDltMessagesWithStorageHeaders) {
     nowhere.write(record);
 }
 
-TEST(LogCallbackStream, letsTheCallbackLog) {
+TEST(LogCallbackStream, LetsTheCallbackLog) {
     static LogContentQueue queue(10);
     static std::vector<std::string> messages;
     messages.clear();
@@ -174,7 +174,7 @@ TEST(LogCallbackStream, letsTheCallbackLog) {
     queue.setStream(nullptr);
 }
 
-TEST(LogSocketServer, givesWhatWaitsToTheFirstClient) {
+TEST(LogSocketServer, GivesWhatWaitsToTheFirstClient) {
     LogContentQueue queue(10);
     auto adapter = ipc::SocketServerAdapter::create(typeid(Owner), 0, 100);
     const ipc::SocketServerAdapter& server = *adapter;
@@ -190,7 +190,7 @@ TEST(LogSocketServer, givesWhatWaitsToTheFirstClient) {
     EXPECT_EQ(second.read(8), frame(1, "late"));
 }
 
-TEST(LogSocketClient, keepsRecordsWhileThePeerIsAway) {
+TEST(LogSocketClient, KeepsRecordsWhileThePeerIsAway) {
     ipc::Listener listener;
     LogContentQueue queue(10);
     auto stream = std::make_unique<LogSocketClient>(
@@ -221,7 +221,7 @@ protected:
     std::unique_ptr<IPCLogServer> m_Server;
 };
 
-TEST_F(IPCLogServerTest, writesTheRecordsOfOtherProcesses) {
+TEST_F(IPCLogServerTest, WritesTheRecordsOfOtherProcesses) {
     LogContentQueue queues[] = {LogContentQueue(10), LogContentQueue(10)};
     for (LogContentQueue& queue : queues) {
         queue.write(std::string(LogContentQueue::maxRecordSize, 'x'));
@@ -232,7 +232,7 @@ TEST_F(IPCLogServerTest, writesTheRecordsOfOtherProcesses) {
     EXPECT_THAT(m_Records.waitFor(2), ElementsAre(record, record));
 }
 
-TEST_F(IPCLogServerTest, refusesWhatItDoesNotOffer) {
+TEST_F(IPCLogServerTest, RefusesWhatItDoesNotOffer) {
     ipc::Peer peer(m_Port);
     peer.write("[&\x06\x08\x01\x10\x05\x18\x09");  // request 5
     EXPECT_EQ(peer.read(9), "[&\x06\x08\x02\x10\x05\x18\x09");
@@ -242,7 +242,7 @@ TEST_F(IPCLogServerTest, refusesWhatItDoesNotOffer) {
     EXPECT_EQ(peer.read(7), "[&\x04\x08\x07\x10\x07");
 }
 
-TEST_F(IPCLogServerTest, endsOnlyTheConnectionThatSendsTooMuch) {
+TEST_F(IPCLogServerTest, EndsOnlyTheConnectionThatSendsTooMuch) {
     ipc::Peer good(m_Port);
     ipc::Peer bad(m_Port);
     bad.write("garbage" + IPCLogFraming()("before") + "[&\xFF\xFF\x7F" + IPCLogFraming()("after"));

@@ -37,7 +37,7 @@ std::string piece(unsigned number) {
     return text;
 }
 
-TEST(SocketClientAdapter, connectsAgainAfterALostConnection) {
+TEST(SocketClientAdapter, ConnectsAgainAfterALostConnection) {
     Listener listener;
     const auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort(), 10);
     EXPECT_FALSE(adapter->send("nobody is there"));
@@ -54,7 +54,7 @@ TEST(SocketClientAdapter, connectsAgainAfterALostConnection) {
     EXPECT_FALSE(adapter->send("nobody is there any more"));
 }
 
-TEST(SocketClientAdapter, refusesWhatAPeerDoesNotReadAndNeverWaits) {
+TEST(SocketClientAdapter, RefusesWhatAPeerDoesNotReadAndNeverWaits) {
     Listener listener;
     const auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort(), 10);
     adapter->start([] {});
@@ -71,7 +71,7 @@ TEST(SocketClientAdapter, refusesWhatAPeerDoesNotReadAndNeverWaits) {
     }
 }
 
-TEST(SocketServerAdapter, servesClientsSeparately) {
+TEST(SocketServerAdapter, ServesClientsSeparately) {
     const auto adapter = SocketServerAdapter::create(typeid(Owner), 0, 10);
     Echo echo(*adapter);
     Peer early(adapter->getPort());
@@ -89,12 +89,12 @@ TEST(SocketServerAdapter, servesClientsSeparately) {
     EXPECT_EQ(late.read(10), "still here");
 }
 
-TEST(SocketServerAdapter, isNotMadeForAPortInUse) {
+TEST(SocketServerAdapter, IsNotMadeForAPortInUse) {
     Listener listener;
     EXPECT_EQ(SocketServerAdapter::create(typeid(Owner), listener.getPort(), 10), nullptr);
 }
 
-TEST(SocketServerAdapter, waitsForTheReaderInModeSync) {
+TEST(SocketServerAdapter, WaitsForTheReaderInModeSync) {
     config::Configuration::loadString("[main]\nsocket_transfer_mode=SYNC\n");
     const auto adapter = SocketServerAdapter::create(typeid(Owner), 0, 1);
     config::Configuration::clear();

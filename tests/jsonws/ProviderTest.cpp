@@ -15,7 +15,7 @@ const std::string Horizon = "com.corvane.navigation.VicsOnHorizon";
 const std::string ErrorInformation = Horizon + ".ErrorInformation";
 
 /// Answers, refuses or forgets a call, as the client's number asks for.
-class Implementation final : public comm::IProvider, public std::enable_shared_from_this<Implementation> {
+class Implementation final : public comm::IService, public std::enable_shared_from_this<Implementation> {
 public:
     explicit Implementation(const core::Agent& agent) : m_Master(agent) {}
 

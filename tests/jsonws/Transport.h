@@ -4,7 +4,7 @@
 
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
-#include <qo/comm/IProvider.h>
+#include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
@@ -58,14 +58,14 @@ public:
     void watch() { EXPECT_TRUE(m_Proxy.subscribe(weak_from_this(), m_Agent)); }
 
     bool call(const std::string& name, const std::string& args = "null") {
-        const std::size_t index = indexOf(m_Type.type.operations, m_Type.type.operationCount, name);
-        return m_Type.operations[index].place(sample::parse(args), m_Proxy, m_Type.type.operations[index],
+        const std::size_t index = indexOf(m_Type.interface.operations, m_Type.interface.operationCount, name);
+        return m_Type.operations[index].place(sample::parse(args), m_Proxy, m_Type.interface.operations[index],
                                               shared_from_this()) == Placement::Placed;
     }
 
     comm::Subscription subscribe(const std::string& name) {
-        const std::size_t index = indexOf(m_Type.type.attributes, m_Type.type.attributeCount, name);
-        return comm::Subscription::signIn(m_Proxy, m_Type.type.attributes[index], weak_from_this(), m_Agent);
+        const std::size_t index = indexOf(m_Type.interface.attributes, m_Type.interface.attributeCount, name);
+        return comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[index], weak_from_this(), m_Agent);
     }
 
     std::string next() { return m_Events.next(); }
@@ -74,7 +74,7 @@ public:
 
     void callEnded(core::Ref<const comm::PendingCall> call) override {
         static constexpr const char* outcomes[] = {" released", " answered ", " refused "};
-        const auto& operation = m_Type.operations[m_Type.type.indexOf(call->operation())];
+        const auto& operation = m_Type.operations[m_Type.interface.indexOf(call->operation())];
         std::string event = call->operation().name + std::string(outcomes[static_cast<int>(call->status())]);
         if (call->status() != comm::CallStatus::Released) {
             const bool isError = call->status() == comm::CallStatus::Refused;
@@ -88,7 +88,7 @@ public:
     }
     void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override {
         Json::Value status;
-        m_Type.attributes[m_Type.type.indexOf(link.attribute())].writeStatus(value->record(), status);
+        m_Type.attributes[m_Type.interface.indexOf(link.attribute())].writeStatus(value->record(), status);
         m_Events.add(link.attribute().name + (' ' + toText(status)));
     }
     void subscriptionEnded(const comm::SubscriptionLink& link) override {
@@ -140,7 +140,7 @@ protected:
     }
 
     core::Agents m_Agents;
-    const std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"), 0);
+    const std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"));
 };
 
 }  // namespace qo::iface::adaptor::jsonws

@@ -25,16 +25,16 @@ class RecordingLogger final : public IMessageLogger {
 public:
     /// "WARN qo::Owner: text [summary]"
     std::vector<std::string> takeTexts() {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         return std::exchange(m_Texts, {});
     }
     /// "qo::Owner d0f pattern"
     std::vector<std::string> takeAnnouncements() {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         return std::exchange(m_Announcements, {});
     }
     std::map<std::uint32_t, std::string> takeBinaries() {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         return std::exchange(m_Binaries, {});
     }
 
@@ -44,7 +44,7 @@ public:
     bool announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) override {
         std::ostringstream line;
         line << head.anchor->name << ' ' << std::hex << mask << ' ' << pattern;
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Announcements.push_back(line.str());
         return true;
     }
@@ -55,15 +55,15 @@ public:
         }
         /// As the DLT library does, which knows no other contexts.
         const bool isKnown = std::atomic_load(&head.anchor->loggerRegistration) != nullptr;
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Texts.push_back(isKnown ? line : "unregistered: " + line);
     }
     void logProtobuf(const RecordHead&, const google::protobuf::MessageLite& message) override {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Binaries[0] = message.GetTypeName();
     }
     void logBinary(const RecordHead&, std::uint32_t typeId, std::string_view data) override {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Binaries[typeId] = std::string(data);
     }
 

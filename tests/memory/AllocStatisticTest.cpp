@@ -14,7 +14,7 @@ namespace {
 using NAllocStatisticLog::AllocStatisticBuffer;
 using NAllocStatisticLog::AllocStatisticDump;
 
-TEST(AllocStatistic, withoutTheExportedMallocOnlyTheHeapIsReported) {
+TEST(AllocStatistic, WithoutTheExportedMallocOnlyTheHeapIsReported) {
     std::unique_ptr<char[]> fromAnotherHeap;
     std::thread([&] { fromAnotherHeap = std::make_unique<char[]>(1000); }).join();
     if (mallinfo2().arena == 0) {
@@ -31,7 +31,7 @@ TEST(AllocStatistic, withoutTheExportedMallocOnlyTheHeapIsReported) {
     EXPECT_GE(heap.max(), heap.active());
 }
 
-TEST(AllocStatistic, isPrintedAsOneLine) {
+TEST(AllocStatistic, IsPrintedAsOneLine) {
     AllocStatisticBuffer buffer;
     std::ostringstream nothing;
     EXPECT_FALSE(printAllocStatistic(nothing, buffer));

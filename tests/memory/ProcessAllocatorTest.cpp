@@ -77,7 +77,7 @@ ProcessAllocations processAllocations() {
 
 namespace {
 
-TEST(ProcessAllocator, countsEveryBlockOfTheProcess) {
+TEST(ProcessAllocator, CountsEveryBlockOfTheProcess) {
     struct Case {
         const char* name;
         void* (*allocate)();
@@ -106,7 +106,7 @@ TEST(ProcessAllocator, countsEveryBlockOfTheProcess) {
     }
 }
 
-TEST(ProcessAllocator, failsWhereTheCLibraryFails) {
+TEST(ProcessAllocator, FailsWhereTheCLibraryFails) {
     const volatile std::size_t tooMuch = SIZE_MAX - 4;
     const auto before = processAllocations().allocations;
     EXPECT_EQ(std::malloc(tooMuch), nullptr);
@@ -117,7 +117,7 @@ TEST(ProcessAllocator, failsWhereTheCLibraryFails) {
     EXPECT_EQ(processAllocations().allocations - before, 1);
 }
 
-TEST(ProcessAllocator, takesAlignedBlocksOfTheCLibrary) {
+TEST(ProcessAllocator, TakesAlignedBlocksOfTheCLibrary) {
     auto* block = static_cast<char*>(std::aligned_alloc(256, 1024));
     std::memset(block, 'a', 1024);
     block = static_cast<char*>(std::realloc(block, 100000));
@@ -129,7 +129,7 @@ TEST(ProcessAllocator, takesAlignedBlocksOfTheCLibrary) {
     std::free(other);
 }
 
-TEST(ProcessAllocator, keepsTheCountsOfThreadsThatEnded) {
+TEST(ProcessAllocator, KeepsTheCountsOfThreadsThatEnded) {
     constexpr std::size_t size = 100000;
     constexpr std::size_t tolerated = size;  // what the thread library keeps for later threads
     std::vector<void*> blocks(100);
@@ -150,7 +150,7 @@ TEST(ProcessAllocator, keepsTheCountsOfThreadsThatEnded) {
     EXPECT_LE(processAllocations().activeBytes(), before + tolerated);
 }
 
-TEST(ProcessAllocator, needsNoMoreMemoryTheMoreThreadsHaveLived) {
+TEST(ProcessAllocator, NeedsNoMoreMemoryTheMoreThreadsHaveLived) {
     const auto runThreads = [](int count) {
         for (int i = 0; i < count; ++i) {
             std::thread([] { std::free(std::malloc(10)); }).join();
@@ -162,7 +162,7 @@ TEST(ProcessAllocator, needsNoMoreMemoryTheMoreThreadsHaveLived) {
     EXPECT_LT(mallinfo2().uordblks, before + 10000);
 }
 
-TEST(ProcessAllocator, countsOnInAForkedChild) {
+TEST(ProcessAllocator, CountsOnInAForkedChild) {
     std::promise<void> end;
     std::thread other([done = end.get_future()] { done.wait(); });
     const auto child = fork();
@@ -185,7 +185,7 @@ class Exchange {
 public:
     /// Gives a block away and gets one that somebody else has left, perhaps an empty one.
     std::pair<char*, std::size_t> swap(std::pair<char*, std::size_t> block, std::size_t place) {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         std::swap(block, m_Blocks[place % m_Blocks.size()]);
         return block;
     }
@@ -224,7 +224,7 @@ bool allocateAndRelease(Exchange& exchange, unsigned seed) {
     return true;
 }
 
-TEST(ProcessAllocator, countsABlockOutAtTheThreadThatAllocatedIt) {
+TEST(ProcessAllocator, CountsABlockOutAtTheThreadThatAllocatedIt) {
     ThreadStatistic statistics[2] = {};
     ThreadStatistic* const offered[] = {&statistics[0], nullptr, &statistics[1], nullptr};
     bool intact[4] = {};
@@ -249,7 +249,7 @@ TEST(ProcessAllocator, countsABlockOutAtTheThreadThatAllocatedIt) {
     }
 }
 
-TEST(ProcessAllocator, isReportedBesideTheHeap) {
+TEST(ProcessAllocator, IsReportedBesideTheHeap) {
     NAllocStatisticLog::AllocStatisticDump dump;
     ASSERT_TRUE(collectAllocStatistic(dump));
     ASSERT_EQ(dump.buffers_size(), 2);

@@ -7,7 +7,7 @@
 
 namespace qo::base::strings {
 
-TEST(Hash, isThePublishedLookup2) {
+TEST(Hash, IsThePublishedLookup2) {
     struct Case {
         std::string text;
         std::uint32_t hash;
@@ -31,7 +31,7 @@ TEST(Hash, isThePublishedLookup2) {
     EXPECT_EQ(hashUInt32(0x64636261), hashString("abcd"));
 }
 
-TEST(Levenshtein, countsEditsWithinTheMaximumLength) {
+TEST(Levenshtein, CountsEditsWithinTheMaximumLength) {
     struct Case {
         std::size_t maximumLength;
         std::string first;

@@ -11,7 +11,7 @@ namespace qo::base::strings {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(Text, testsItsEndsAndMiddleWithOrWithoutCase) {
+TEST(Text, TestsItsEndsAndMiddleWithOrWithoutCase) {
     EXPECT_TRUE(startsWith("Config", "Con"));
     EXPECT_FALSE(startsWith("Config", "con"));
     EXPECT_TRUE(startsWith("Config", "con", Case::insensitive));
@@ -23,7 +23,7 @@ TEST(Text, testsItsEndsAndMiddleWithOrWithoutCase) {
     EXPECT_TRUE(contains("", "", Case::insensitive));
 }
 
-TEST(Text, trimsItsEnds) {
+TEST(Text, TrimsItsEnds) {
     EXPECT_EQ(trim("xxaxx", "x"), "a");
     EXPECT_EQ(trimLeft("xyaxy", "xy"), "axy");
     EXPECT_EQ(trimRight("xyaxy", "xy"), "xya");
@@ -31,7 +31,7 @@ TEST(Text, trimsItsEnds) {
     EXPECT_EQ(trim(" a ", {}), " a ");
 }
 
-TEST(Text, isSplitAtWholeSeparators) {
+TEST(Text, IsSplitAtWholeSeparators) {
     EXPECT_THAT(split("a,,b", ","), ElementsAre("a", "", "b"));
     EXPECT_THAT(split("a,,b", ",", EmptyPieces::skip), ElementsAre("a", "b"));
     EXPECT_THAT(split(",a,", ","), ElementsAre("", "a", ""));
@@ -43,13 +43,13 @@ TEST(Text, isSplitAtWholeSeparators) {
     EXPECT_THAT(split("", ",", EmptyPieces::skip), IsEmpty());
 }
 
-TEST(Text, isTokenizedAtBlanksOutsideQuotes) {
+TEST(Text, IsTokenizedAtBlanksOutsideQuotes) {
     EXPECT_THAT(tokenize("say \"hello world\"\tnow "), ElementsAre("say", "\"hello world\"", "now"));
     EXPECT_THAT(tokenize(R"("a \" b" c)"), ElementsAre(R"("a \" b")", "c"));
     EXPECT_THAT(tokenize("  "), IsEmpty());
 }
 
-TEST(Text, isReplacedWithoutLookingAtWhatWasInserted) {
+TEST(Text, IsReplacedWithoutLookingAtWhatWasInserted) {
     const auto replaced = [](std::string text, const char* search, const char* replacement) {
         replaceAll(text, search, replacement);
         return text;
@@ -65,17 +65,17 @@ TEST(Text, isReplacedWithoutLookingAtWhatWasInserted) {
     EXPECT_EQ(replaceDelimited("100%", "%", "%", resolve), "100%");
 }
 
-TEST(Text, losesSuffixesUntilNoneIsLeft) {
+TEST(Text, LosesSuffixesUntilNoneIsLeft) {
     EXPECT_EQ(removeSuffixes("name.tar.GZ", {".tar", "", ".gz"}, Case::insensitive), "name");
     EXPECT_EQ(removeSuffixes("name.gz", {".GZ"}), "name.gz");
 }
 
-TEST(Text, isSwappedAroundTheFirstSeparator) {
+TEST(Text, IsSwappedAroundTheFirstSeparator) {
     EXPECT_EQ(swapAround("Main Street, 5, b", ", "), "5, bMain Street");
     EXPECT_EQ(swapAround("Main Street", ", "), "Main Street");
 }
 
-TEST(Text, isCopiedIntoABufferAsFarAsItFits) {
+TEST(Text, IsCopiedIntoABufferAsFarAsItFits) {
     char buffer[4] = "???";
     EXPECT_FALSE(copyString(buffer, "abc", 3));
     EXPECT_STREQ(buffer, "ab");
@@ -86,7 +86,7 @@ TEST(Text, isCopiedIntoABufferAsFarAsItFits) {
     EXPECT_FALSE(copyString(nullptr, "x", 2));
 }
 
-TEST(Text, showsAndReadsNumbers) {
+TEST(Text, ShowsAndReadsNumbers) {
     EXPECT_EQ(toHex(std::string_view("\x00\xAB\x7F", 3)), "00ab7f");
     EXPECT_EQ(toHex("\xAB", true), "AB");
     EXPECT_EQ(toHexString(255), "0x000000FF");
@@ -98,7 +98,7 @@ TEST(Text, showsAndReadsNumbers) {
     EXPECT_EQ(toUInt("km"), 0u);
 }
 
-TEST(CaseInsensitiveComparer, makesNamesOfAnyCaseOneKey) {
+TEST(CaseInsensitiveComparer, MakesNamesOfAnyCaseOneKey) {
     std::map<std::string, int, CaseInsensitiveComparer> map{{"DLT", 1}};
     EXPECT_EQ(map.count("dlt"), 1u);
     EXPECT_EQ(map.count("dl"), 0u);

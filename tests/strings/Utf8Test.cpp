@@ -8,7 +8,7 @@
 
 namespace qo::base::strings {
 
-TEST(Utf8, isDecodedAndEncoded) {
+TEST(Utf8, IsDecodedAndEncoded) {
     const std::pair<const char*, char32_t> cases[] = {{"a", U'a'}, {"é", U'é'}, {"カ", U'カ'}, {"🚗", U'🚗'}};
     for (const auto& [text, codePoint] : cases) {
         std::string_view rest = text;
@@ -20,14 +20,14 @@ TEST(Utf8, isDecodedAndEncoded) {
     EXPECT_EQ(utf8Length("aéカ🚗"), 4u);
 }
 
-TEST(Utf8, endsWhereACharacterIsCutShort) {
+TEST(Utf8, EndsWhereACharacterIsCutShort) {
     std::string_view rest = "a\xE3\x82";
     EXPECT_EQ(utf8Decode(rest), U'a');
     EXPECT_EQ(utf8Decode(rest), 0u);
     EXPECT_EQ(utf8Decode(rest), 0u);
 }
 
-TEST(Utf8, isValidOnlyWithCompleteCharacters) {
+TEST(Utf8, IsValidOnlyWithCompleteCharacters) {
     for (const char* const valid : {"", "aéカ🚗", "\xF4\x8F\xBF\xBF"}) {
         EXPECT_TRUE(utf8IsValid(valid)) << valid;
     }
@@ -36,7 +36,7 @@ TEST(Utf8, isValidOnlyWithCompleteCharacters) {
     }
 }
 
-TEST(Utf8, changesTheCaseOfLettersOnly) {
+TEST(Utf8, ChangesTheCaseOfLettersOnly) {
     EXPECT_EQ(utf8ToUpper("3×4÷2 straße é ÿ ｚ カ 🚗"), "3×4÷2 STRAßE É ÿ Ｚ カ 🚗");
     EXPECT_EQ(utf8ToLower("3×4÷2 ÀÞ Ｚ"), "3×4÷2 àþ ｚ");
     EXPECT_EQ(utf8ToLower("A\xE3"), "a\xE3") << "what can't be read stays";
@@ -44,7 +44,7 @@ TEST(Utf8, changesTheCaseOfLettersOnly) {
     EXPECT_EQ(toggleCaseCodePoint(U'é'), U'É');
 }
 
-TEST(Utf8, namesAreCapitalized) {
+TEST(Utf8, NamesAreCapitalized) {
     const std::pair<const char*, const char*> cases[] = {
         {"NEW YORK", "New York"},
         {"ludwig VAN beethoven", "Ludwig van Beethoven"},
@@ -62,7 +62,7 @@ TEST(Utf8, namesAreCapitalized) {
     }
 }
 
-TEST(Utf8, isComparedByCodePointOrLikeInAPhoneBook) {
+TEST(Utf8, IsComparedByCodePointOrLikeInAPhoneBook) {
     EXPECT_EQ(utf8Compare("a", "a"), 0);
     EXPECT_EQ(utf8Compare("a", "ab"), -1);
     EXPECT_EQ(utf8Compare("b", "ab"), 1);
@@ -78,13 +78,13 @@ TEST(Utf8, isComparedByCodePointOrLikeInAPhoneBook) {
     EXPECT_EQ(utf8CompareCollated(U'a', U'À'), 0);
 }
 
-TEST(Utf8, survivesUtf16) {
+TEST(Utf8, SurvivesUtf16) {
     EXPECT_EQ(utf8ToUtf16("aカ🚗"), u"aカ🚗");
     EXPECT_EQ(utf16ToUtf8(u"aカ🚗"), "aカ🚗");
     EXPECT_EQ(removeCharacters("aカb🚗c", U"bカ"), "a🚗c");
 }
 
-TEST(Japanese, scriptsAreToldApart) {
+TEST(Japanese, ScriptsAreToldApart) {
     struct Case {
         const char* text;
         bool isKatakana, isHalfWidthKatakana, containsKana, containsKanji, containsJapanese;
@@ -104,7 +104,7 @@ TEST(Japanese, scriptsAreToldApart) {
     }
 }
 
-TEST(Japanese, kanaSortLikeInAnIndex) {
+TEST(Japanese, KanaSortLikeInAnIndex) {
     const std::pair<const char*, const char*> ascending[] = {
         {"", "ア"},       {"ア", "イ"},     {"カ", "ガ"},     {"ガ", "キ"},     {"ハ", "パ"},
         {"ヲ", "ン"},     {"ァ", "ア"},     {"ァイ", "アウ"}, {"アイ", "ァウ"}, {"ｶﾞ", "ガ"},

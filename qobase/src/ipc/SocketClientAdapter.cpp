@@ -109,12 +109,12 @@ bool SocketClientAdapter::send(std::string bytes) {
 }
 
 void SocketClientAdapter::setConnection(std::shared_ptr<SocketConnection> connection) {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Connection = std::move(connection);
 }
 
 std::shared_ptr<SocketConnection> SocketClientAdapter::getConnection() const {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return m_Connection;
 }
 

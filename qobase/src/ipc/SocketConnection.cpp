@@ -51,7 +51,7 @@ bool SocketConnection::send(std::string bytes) {
     if (m_Sending == Sending::blocking) {
         return sendBlocking(bytes);
     }
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_Queued.size() + m_Writing.size() >= m_QueueLimit || m_QueuedSize + bytes.size() > maxQueuedSize) {
         return false;
     }
@@ -65,7 +65,7 @@ bool SocketConnection::send(std::string bytes) {
 }
 
 bool SocketConnection::sendBlocking(const std::string& bytes) {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     boost::system::error_code error;
     boost::asio::write(m_Socket, boost::asio::buffer(bytes), error);
     return !error;
@@ -74,7 +74,7 @@ bool SocketConnection::sendBlocking(const std::string& bytes) {
 void SocketConnection::writeQueued() {
     std::vector<boost::asio::const_buffer> buffers;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Writing.clear();
         m_Writing.swap(m_Queued);
         m_QueuedSize = 0;

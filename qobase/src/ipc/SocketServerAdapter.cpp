@@ -85,7 +85,7 @@ void SocketServerAdapter::accepted(unsigned client, tcp::socket socket) {
         std::move(socket), m_QueueLimit,
         m_IsBlocking ? SocketConnection::Sending::blocking : SocketConnection::Sending::queued);
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Connections.emplace(client, connection);
     }
     m_Receiver->clientConnected(client);
@@ -95,7 +95,7 @@ void SocketServerAdapter::accepted(unsigned client, tcp::socket socket) {
 
 void SocketServerAdapter::closed(unsigned client) {
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Connections.erase(client);
     }
     m_Receiver->clientDisconnected(client);
@@ -107,14 +107,14 @@ std::uint16_t SocketServerAdapter::getPort() const {
 }
 
 std::size_t SocketServerAdapter::getClientCount() const {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return m_Connections.size();
 }
 
 void SocketServerAdapter::send(unsigned client, std::string bytes) {
     std::shared_ptr<SocketConnection> connection;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         const auto found = m_Connections.find(client);
         if (found == m_Connections.end()) {
             return;
@@ -127,7 +127,7 @@ void SocketServerAdapter::send(unsigned client, std::string bytes) {
 void SocketServerAdapter::sendToAll(const std::string& bytes) {
     std::vector<std::shared_ptr<SocketConnection>> connections;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         for (const auto& [client, connection] : m_Connections) {
             connections.push_back(connection);
         }

@@ -38,7 +38,7 @@ void StartupLogger::replay(const std::shared_ptr<IMessageLogger>& logger) {
     while (true) {
         Waiting waiting;
         {
-            std::lock_guard lock(m_Mutex);
+            const std::lock_guard lock(m_Mutex);
             if (m_Waiting.isEmpty()) {
                 m_Target = logger;
                 return;
@@ -52,7 +52,7 @@ void StartupLogger::replay(const std::shared_ptr<IMessageLogger>& logger) {
 void StartupLogger::sendSummary(IMessageLogger& logger) {
     std::string text;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         text = "Queue saved:" + std::to_string(m_Waiting.records.size()) + " lost:" + std::to_string(m_Lost) +
                " (startup)";
     }

@@ -45,7 +45,7 @@ std::uint32_t currentThreadId() {
 void registerThreadName(std::uint32_t threadId, const std::string& name) {
     ThreadNames& names = ThreadNames::get();
     {
-        std::lock_guard lock(names.mutex);
+        const std::lock_guard lock(names.mutex);
         names.byId[threadId] = name;
     }
     if (names.log.isDebugEnabled()) {
@@ -59,13 +59,13 @@ void registerThreadName(std::uint32_t threadId, const std::string& name) {
 
 void removeThreadName(std::uint32_t threadId) {
     ThreadNames& names = ThreadNames::get();
-    std::lock_guard lock(names.mutex);
+    const std::lock_guard lock(names.mutex);
     names.byId.erase(threadId);
 }
 
 bool findThreadName(std::uint32_t threadId, std::string& name) {
     ThreadNames& names = ThreadNames::get();
-    std::lock_guard lock(names.mutex);
+    const std::lock_guard lock(names.mutex);
     const auto entry = names.byId.find(threadId);
     name = entry == names.byId.end() ? std::string() : entry->second;
     return entry != names.byId.end();

@@ -51,29 +51,29 @@ core::Ref<PendingCall> PendingCall::create(const OperationType& operation, std::
 }
 
 bool PendingCall::post(core::Ref<PendingCall> call, const DynamicProxy& proxy) {
-    call->m_Provider = proxy.m_Link->provider;
+    call->m_Service = proxy.m_Link->service;
     core::JobHandle job(call.detach());
     if (proxy.m_Link->post(std::move(job))) {
         return true;
     }
-    core::Ref<PendingCall>::adopt(static_cast<PendingCall*>(job.release()));
+    core::adopt(static_cast<PendingCall*>(job.release()));
     return false;
 }
 
 void PendingCall::run() noexcept {
     if (m_Completed) {
-        m_Caller->callEnded(core::Ref<const PendingCall>::adopt(this));
+        m_Caller->callEnded(core::adopt<const PendingCall>(this));
         return;
     }
     Call call(this);
-    if (const auto provider = m_Provider.lock()) {
-        provider->call(std::move(call));
+    if (const auto service = m_Service.lock()) {
+        service->call(std::move(call));
     }
 }
 
 void PendingCall::discard() noexcept {
     if (m_Completed) {
-        core::Ref<PendingCall>::adopt(this);
+        core::adopt(this);
         return;
     }
     complete(CallStatus::Released);

@@ -17,11 +17,11 @@ void notify(const std::weak_ptr<IAvailabilityObserver>& target, const core::Agen
 }  // namespace
 
 bool DynamicProxy::hasTarget() const {
-    return m_Link && !m_Link->provider.expired();
+    return m_Link && !m_Link->service.expired();
 }
 
 bool DynamicProxy::isReachable() const {
-    return m_Link && m_Link->available && !m_Link->provider.expired();
+    return m_Link && m_Link->available && !m_Link->service.expired();
 }
 
 bool DynamicProxy::subscribe(std::weak_ptr<IAvailabilityObserver> observer, const core::Agent& agent) const {
@@ -46,10 +46,10 @@ ProxyMaster::~ProxyMaster() {
     setAvailable(false);
 }
 
-DynamicProxy ProxyMaster::proxyTo(const std::shared_ptr<IProvider>& provider) {
+DynamicProxy ProxyMaster::proxyTo(const std::shared_ptr<IService>& service) {
     const std::lock_guard lock(m_Link->mutex);
-    if (m_Link->provider.expired()) {
-        m_Link->provider = provider;
+    if (m_Link->service.expired()) {
+        m_Link->service = service;
     }
     return DynamicProxy(m_Link);
 }

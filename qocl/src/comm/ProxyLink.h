@@ -8,7 +8,7 @@
 
 namespace qo::comm {
 
-/// What a provider's master and all its proxies share.
+/// What a service's master and all its proxies share.
 struct DynamicProxy::Link {
     struct Observer {
         std::weak_ptr<IAvailabilityObserver> target;
@@ -17,7 +17,7 @@ struct DynamicProxy::Link {
 
     explicit Link(core::Agent providerAgent) : agent(std::move(providerAgent)) {}
 
-    /// Has the provider do something: on its agent, or at once when it has none. False when the agent refuses the job,
+    /// Has the service do something: on its agent, or at once when it has none. False when the agent refuses the job,
     /// which then stays with the caller.
     bool post(core::JobHandle&& job) const {
         if (agent) {
@@ -27,9 +27,9 @@ struct DynamicProxy::Link {
         return true;
     }
 
-    const core::Agent agent;  // the provider's
+    const core::Agent agent;  // the service's
 
-    std::weak_ptr<IProvider> provider;   // set before the first proxy exists, constant afterwards
+    std::weak_ptr<IService> service;     // set before the first proxy exists, constant afterwards
     std::atomic<bool> available{false};  // written under the mutex, read without
 
     std::mutex mutex;  // guards observers, and orders their notifications

@@ -37,8 +37,8 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
         return {};
     }
     const core::Ref<SubscriptionLink> link(new SubscriptionLink(attribute, std::move(subscriber), agent));
-    auto job = core::makeJob([provider = proxy.m_Link->provider, registration = Registration(link)]() mutable {
-        if (const auto target = provider.lock()) {
+    auto job = core::makeJob([service = proxy.m_Link->service, registration = Registration(link)]() mutable {
+        if (const auto target = service.lock()) {
             target->signIn(std::move(registration));
         }
     });
@@ -55,8 +55,8 @@ void Subscription::signOut() {
         return;
     }
     const auto proxy = std::move(m_Proxy);
-    proxy.m_Link->post(core::makeJob([provider = proxy.m_Link->provider, link] {
-        if (const auto target = provider.lock()) {
+    proxy.m_Link->post(core::makeJob([service = proxy.m_Link->service, link] {
+        if (const auto target = service.lock()) {
             target->signOut(*link);
         }
     }));

@@ -22,7 +22,7 @@ Agent Agents::getOrCreate(const std::string& name, milliseconds watchdogTimeout,
     Provider agent;
     bool started = true;
     {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         Provider& entry = m_Agents[name];
         if (entry) {
             return Agent(entry);
@@ -167,18 +167,18 @@ bool Agents::setLogThreshold(const std::string& name, milliseconds threshold) {
 }
 
 Agents::Provider Agents::find(const std::string& name) const {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto found = m_Agents.find(name);
     return found == m_Agents.end() ? nullptr : found->second;
 }
 
 std::vector<Agents::Provider> Agents::all() const {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return copyAgents();
 }
 
 bool Agents::advance(State next, std::vector<Provider>& agents) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (next <= m_State) {
         return false;
     }

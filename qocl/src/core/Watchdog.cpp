@@ -16,7 +16,7 @@ Agents::Watchdog::Watchdog(const Agents& agents, std::chrono::milliseconds cycle
 
 Agents::Watchdog::~Watchdog() {
     {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Stop = true;
     }
     m_Wake.notify_one();
@@ -26,7 +26,7 @@ Agents::Watchdog::~Watchdog() {
 void Agents::Watchdog::watch() {
     base::os::setSystemThreadName("watchdog");
     std::chrono::milliseconds sinceStatistics{0};
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     while (!m_Stop) {
         reportOverdueJobs();
         if (m_StatisticsCycle.count() != 0) {

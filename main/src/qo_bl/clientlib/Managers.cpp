@@ -52,7 +52,10 @@ public:
 
     void publish(Conjunctions& published) override {
         const auto settings = base::config::Configuration::getSection("interface");
-        m_Task = JsonWsCommunicationTask::create(getAgent(), settings.getUInt16("json_port", 22529));
+        m_Task = JsonWsCommunicationTask::create(getAgent());
+        if (const std::uint16_t port = settings.getUInt16("json_port", 22529); port != 0) {
+            m_Task->addWebsocketServer(port);
+        }
         const auto remotes = settings.getValue("json_remotes");
         for (const auto& url : remotes) {
             m_Task->addWebsocketClient(url);
@@ -213,7 +216,7 @@ void addFunctionCallManagers() {
         });
         add("FCallCppFacadeBL", interface, [](const ClientInterface& client, const core::Agent& agent) {
             auto facade =
-                orNothing([&] { return std::make_shared<fcallcpp::Facade>(client.json.type, nullptr, agent); });
+                orNothing([&] { return std::make_shared<fcallcpp::Facade>(client.json.interface, nullptr, agent); });
             return std::make_shared<FCallCppFacade>(client.identity, std::move(facade), nullptr, agent);
         });
     }
@@ -240,7 +243,7 @@ void registerManagers() {
     static const bool once = [] {
         addFunctionCallManagers();
         addJsonManagers();
-        app::deploy::registerManagers();
+        app::deploy::registerBuiltinManagers();
         return true;
     }();
     static_cast<void>(once);

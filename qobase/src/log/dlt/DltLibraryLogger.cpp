@@ -119,7 +119,7 @@ void DltLibraryLogger::registerContext(const AnchorPtr& anchor, int level, bool 
     if (known && known->covers(level)) {
         return;
     }
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     auto& registration = m_Registrations[anchor->id];
     if (!registration) {
         registration = std::make_shared<Registration>(anchor->id, anchor->name, m_HasExternalLevels);
@@ -129,7 +129,7 @@ void DltLibraryLogger::registerContext(const AnchorPtr& anchor, int level, bool 
 }
 
 bool DltLibraryLogger::announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     Message message(*m_Announcements, level::info);
     if (!message.isAccepted()) {
         return false;
@@ -149,7 +149,7 @@ void DltLibraryLogger::send(const RecordHead& head, Write write) {
     if (!registration) {
         return;
     }
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     Message message(*registration, head.level);
     if (message.isAccepted()) {
         write(message);

@@ -13,7 +13,7 @@ LogContentQueue::~LogContentQueue() {
 void LogContentQueue::setStream(std::unique_ptr<ILogStream> stream) {
     bool mustFlush = false;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_Stream.swap(stream);
         mustFlush = m_Stream && m_Stream->isConnected() && !m_Kept.empty();
     }
@@ -25,7 +25,7 @@ void LogContentQueue::setStream(std::unique_ptr<ILogStream> stream) {
 }
 
 void LogContentQueue::write(std::string_view record) {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (record.size() > maxRecordSize) {
         ++m_Lost;
         return;
@@ -54,21 +54,21 @@ void LogContentQueue::flushQueued() {
     std::size_t saved = 0;
     unsigned lost = 0;
     {
-        std::lock_guard lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         saved = m_Kept.size();
         lost = std::exchange(m_Lost, 0);
     }
     // Without the lock: this line comes back here as a record, through the locks of the logging system.
     m_Log.debug("Queue saved:%u lost:%u", static_cast<unsigned>(saved), lost);
 
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     while (!m_Kept.empty() && m_Stream && m_Stream->isConnected()) {
         m_Stream->write(takeOldest());
     }
 }
 
 std::size_t LogContentQueue::queuedCount() const {
-    std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return m_Kept.size();
 }
 

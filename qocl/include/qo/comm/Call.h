@@ -15,7 +15,7 @@ namespace qo::comm {
 enum class CallStatus : std::uint32_t {
     Released = 0,  // without an answer: not reachable, not sent, connection lost
     Answered = 1,  // the result is valid
-    Refused = 2,   // by the provider, or its answer couldn't be read
+    Refused = 2,   // by the service, or its answer couldn't be read
 };
 
 class PendingCall;
@@ -50,9 +50,9 @@ private:
 };
 
 /// One call of an operation, from its arguments to its outcome, in one block of memory that is handed from queue to
-/// queue: to the provider's agent, and from there, or from whatever thread answers, to the caller's agent.
+/// queue: to the service's agent, and from there, or from whatever thread answers, to the caller's agent.
 ///
-/// The caller's side creates it with send(); the provider's side sees it as a Call.
+/// The caller's side creates it with send(); the service's side sees it as a Call.
 class PendingCall final : public core::Counted, private core::Job {
 public:
     /// Calls the operation behind the proxy. False when the interface can't be reached: the call is then dropped, and
@@ -102,7 +102,7 @@ private:
     void* const m_Argument;  // the two records follow in the same block
     void* const m_Outcome;
     const RecordType* m_OutcomeType = nullptr;  // what stands at m_Outcome; null for nothing
-    std::weak_ptr<IProvider> m_Provider;        // until the call is in its hands
+    std::weak_ptr<IService> m_Service;          // until the call is in its hands
     CallStatus m_Status = CallStatus::Released;
     bool m_HasArgument = false;
     bool m_Completed = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <qo/comm/IProvider.h>
+#include <qo/comm/IService.h>
 #include <qo/core/Agent.h>
 
 #include <memory>
@@ -18,20 +18,20 @@ protected:
 
 /// A reference to whoever serves an interface, whose availability changes at run time.
 ///
-/// Copies are equal and cheap, and may be used from any thread. A proxy doesn't keep its provider alive: once the
-/// provider is gone, the proxy reaches nothing.
+/// Copies are equal and cheap, and may be used from any thread. A proxy doesn't keep its service alive: once the
+/// service is gone, the proxy reaches nothing.
 class DynamicProxy {
 public:
     DynamicProxy() = default;
 
-    /// Whether a provider exists, available or not.
+    /// Whether a service exists, available or not.
     bool hasTarget() const;
 
-    /// Whether a call made now would be carried to the provider.
+    /// Whether a call made now would be carried to the service.
     bool isReachable() const;
 
     /// Tells the observer every change from now on, and the present state if the interface is available. An observer
-    /// that has been destroyed hears nothing more, not even what is queued already. False without a provider.
+    /// that has been destroyed hears nothing more, not even what is queued already. False without a service.
     bool subscribe(std::weak_ptr<IAvailabilityObserver> observer, const core::Agent& agent) const;
 
 private:
@@ -45,18 +45,18 @@ private:
     std::shared_ptr<Link> m_Link;
 };
 
-/// The provider's end of its proxies: a member of the provider, which keeps the availability here. Thread-safe.
+/// The service's end of its proxies: a member of the service, which keeps the availability here. Thread-safe.
 class ProxyMaster {
 public:
-    /// Calls and subscriptions reach the provider on its agent; without one, on the thread that makes them, and then
-    /// the provider has to be thread-safe and quick.
+    /// Calls and subscriptions reach the service on its agent; without one, on the thread that makes them, and then
+    /// the service has to be thread-safe and quick.
     explicit ProxyMaster(core::Agent agent = {});
     ProxyMaster(const ProxyMaster&) = delete;
     ProxyMaster& operator=(const ProxyMaster&) = delete;
     ~ProxyMaster();
 
-    /// A proxy to the provider that owns this master.
-    DynamicProxy proxyTo(const std::shared_ptr<IProvider>& provider);
+    /// A proxy to the service that owns this master.
+    DynamicProxy proxyTo(const std::shared_ptr<IService>& service);
 
     /// Every observer is told of a change, on its own agent; a repeated value tells nobody.
     void setAvailable(bool available);

@@ -12,7 +12,7 @@
 
 namespace qo::comm {
 
-/// A value of an attribute. The provider fills it once; from then on it is constant and shared by all who receive it.
+/// A value of an attribute. The service fills it once; from then on it is constant and shared by all who receive it.
 class Value final : public core::Counted {
 public:
     /// A value with a default-constructed status record.
@@ -45,7 +45,7 @@ class ISubscriber {
 public:
     virtual void valueArrived(const SubscriptionLink& link, const core::Ref<const Value>& value) = 0;
 
-    /// The provider ended the subscription. Its handle may be dropped now, unless it names a newer one already.
+    /// The service ended the subscription. Its handle may be dropped now, unless it names a newer one already.
     virtual void subscriptionEnded(const SubscriptionLink& link) = 0;
 
 protected:
@@ -73,7 +73,7 @@ private:
 };
 
 /// The subscriber's end. Letting it go signs out: no value that arrives afterwards reaches the subscriber, and the
-/// provider forgets it. Not thread-safe by itself.
+/// service forgets it. Not thread-safe by itself.
 class Subscription {
 public:
     Subscription() = default;
@@ -99,7 +99,7 @@ private:
     DynamicProxy m_Proxy;
 };
 
-/// The provider's end. Letting it go ends the subscription, and a subscriber that hasn't left itself is told.
+/// The service's end. Letting it go ends the subscription, and a subscriber that hasn't left itself is told.
 class Registration {
 public:
     Registration() = default;

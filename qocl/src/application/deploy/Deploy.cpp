@@ -37,7 +37,7 @@ std::string Deploy::runtimeCommand(const std::string& request) {
     return executeCommand(request, m_Deployment ? &m_Deployment->agents() : nullptr);
 }
 
-void registerManagers() {
+void registerBuiltinManagers() {
     using manager::ManagerFactories;
     ManagerFactories::add({"SystemInformationServer", [](core::Agent agent) {
                                return std::make_shared<SystemInformationServer>(std::move(agent));

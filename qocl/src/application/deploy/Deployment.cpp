@@ -166,7 +166,7 @@ void Deployment::postStartupDelay(const core::Agent& agent, const std::string& n
         const int milliseconds = static_cast<int>(delay.count());
         m_Log.verbose("%s StartupDelay %d", name.c_str(), milliseconds);
         {
-            std::unique_lock<std::mutex> lock(m_Mutex);
+            std::unique_lock lock(m_Mutex);
             m_Changed.wait_for(lock, delay, [this] { return m_Stopping; });
         }
         m_Log.debug("%s StartupDelay %d over", name.c_str(), milliseconds);
@@ -234,7 +234,7 @@ void Deployment::stop() {
 }
 
 void Deployment::endStartupDelays() {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Stopping = true;
     m_Changed.notify_all();
 }
@@ -265,7 +265,7 @@ void Deployment::finish() {
 
 // Waits until at least one has booted; gives none when the time is over.
 std::vector<DeployInfo*> Deployment::takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     auto firstBooted = waiting.end();
     const auto someBooted = [&] {
         firstBooted =
@@ -307,7 +307,7 @@ void Deployment::drain() {
 
 // Leaves out the components that never booted.
 bool Deployment::waitForFinish(Patience& patience, std::vector<DeployInfo*>& infos) {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     infos.erase(std::remove_if(infos.begin(), infos.end(), [](const DeployInfo* info) { return !info->booted; }),
                 infos.end());
     std::vector<DeployInfo*> unfinished = infos;
@@ -351,7 +351,7 @@ std::vector<DeployInfo*> Deployment::createdInfos() {
 }
 
 void Deployment::set(bool& flag) {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     flag = true;
     m_Changed.notify_all();
 }

@@ -9,19 +9,19 @@ namespace qo::app::deploy {
 
 PendingSaves::Ticket::Ticket(PendingSaves& saves, std::string name)
     : m_Name(new std::string(std::move(name)), End{&saves}) {
-    const std::lock_guard<std::mutex> lock(saves.m_Mutex);
+    const std::lock_guard lock(saves.m_Mutex);
     ++saves.m_Count;
 }
 
 void PendingSaves::Ticket::begin() {
     PendingSaves& saves = *m_Name.get_deleter().saves;
-    const std::lock_guard<std::mutex> lock(saves.m_Mutex);
+    const std::lock_guard lock(saves.m_Mutex);
     saves.m_Running.push_back(m_Name.get());
 }
 
 void PendingSaves::Ticket::End::operator()(const std::string* name) const {
     {
-        const std::lock_guard<std::mutex> lock(saves->m_Mutex);
+        const std::lock_guard lock(saves->m_Mutex);
         --saves->m_Count;
         auto& running = saves->m_Running;
         running.erase(std::remove(running.begin(), running.end(), name), running.end());
@@ -32,7 +32,7 @@ void PendingSaves::Ticket::End::operator()(const std::string* name) const {
 
 double PendingSaves::wait(const base::log::Context& log) {
     Patience patience(std::chrono::seconds(30));
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     const bool ended = patience.wait(
         lock, m_Ended, [this] { return m_Count == 0; },
         [&](double seconds) { log.warn("savePersistency() wait time=%.1f %s", seconds, describe().c_str()); });

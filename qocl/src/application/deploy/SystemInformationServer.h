@@ -3,7 +3,7 @@
 #include <qo/app/manager/Common.h>
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
-#include <qo/comm/IProvider.h>
+#include <qo/comm/IService.h>
 #include <qo/core/Agent.h>
 
 #include <memory>
@@ -14,7 +14,7 @@ class Deploy;
 
 /// Serves manager::SystemInformationInterface. Saving is waited for on a worker agent, so that the server stays free.
 class SystemInformationServer final : public manager::Common,
-                                      public comm::IProvider,
+                                      public comm::IService,
                                       public std::enable_shared_from_this<SystemInformationServer> {
 public:
     /// The agent for what takes its time; the deployer uses it too.

@@ -23,7 +23,7 @@ AgentProvider::AgentProvider(const std::string& name, std::size_t threadCount)
 bool AgentProvider::post(JobHandle&& job) {
     bool wake = false;
     {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         const bool accepted = m_State == State::Held || m_State == State::Running;
         m_Recorder.jobPosted(accepted);
         if (!accepted) {
@@ -41,7 +41,7 @@ bool AgentProvider::post(JobHandle&& job) {
 
 bool AgentProvider::start() {
     {
-        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         if (m_State != State::Created) {
             return false;
         }
@@ -63,7 +63,7 @@ bool AgentProvider::start() {
 }
 
 void AgentProvider::openStartGate() {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_State == State::Held) {
         m_State = State::Running;
         m_Wake.notify_all();
@@ -71,7 +71,7 @@ void AgentProvider::openStartGate() {
 }
 
 void AgentProvider::stop() {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (m_State == State::Running) {
         m_State = State::Draining;
     } else if (m_State != State::Draining) {
@@ -82,7 +82,7 @@ void AgentProvider::stop() {
 
 bool AgentProvider::waitForEnd(std::chrono::steady_clock::time_point deadline) {
     const std::size_t own = current() == this ? 1 : 0;
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     return m_Wake.wait_until(lock, deadline, [this, own] { return m_Inside <= own; });
 }
 
@@ -112,7 +112,7 @@ void AgentProvider::work(std::size_t thread) {
 }
 
 JobQueue AgentProvider::nextJobs() {
-    std::unique_lock<std::mutex> lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
     while (m_State == State::Held || (m_State == State::Running && m_Queue.empty())) {
         ++m_Waiting;
         m_Wake.wait(lock);
@@ -127,7 +127,7 @@ JobQueue AgentProvider::nextJobs() {
 
 void AgentProvider::leave() {
     JobQueue abandoned;  // discarded after the lock, because a job may post or drop an agent when it ends
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (--m_Inside == 0) {
         abandoned = std::move(m_Queue);
     }

@@ -47,7 +47,7 @@ private:
     std::unique_ptr<Deployment> m_Deployment;  // from a start to its stop
 };
 
-/// Makes the components of this room known: "SystemInformationServer" and "LogFactories".
-void registerManagers();
+/// Makes the components of this module known: "SystemInformationServer" and "LogFactories".
+void registerBuiltinManagers();
 
 }  // namespace qo::app::deploy

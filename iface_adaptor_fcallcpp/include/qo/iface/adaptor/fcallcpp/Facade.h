@@ -41,7 +41,7 @@ struct FacadeType {
 ///
 /// Calls and subscriptions reach the implementation on the facade's agent, one at a time; the implementation answers
 /// and publishes on any thread, also from inside a call.
-class Facade : public comm::IProvider, public std::enable_shared_from_this<Facade> {
+class Facade : public comm::IService, public std::enable_shared_from_this<Facade> {
 public:
     Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent);
     Facade(const Facade&) = delete;

@@ -23,7 +23,7 @@ struct CalledAttribute {
 /// An interface that a peer serves, as a Facade needs it: beside each line of the interface's type, how its records are
 /// written and read. There is one generated constant an interface, such as com::corvane::navigation::LifecycleFacade.
 struct CalledInterface {
-    const comm::InterfaceType& type;
+    const comm::InterfaceType& interface;
     const CalledOperation* operations;  // in the order of the type's tables
     const CalledAttribute* attributes;
 };

@@ -2,7 +2,7 @@
 
 #include <qo/base/log/Context.h>
 #include <qo/comm/Call.h>
-#include <qo/comm/IProvider.h>
+#include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/iface/adaptor/jsonws/CalledInterface.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
@@ -29,7 +29,7 @@ class JsonWsCommunicationTask;
 ///     comm::DynamicProxy lifecycle = facade->proxy();   // available while a peer offers the interface
 ///
 /// All may be called from any thread, except where the task's part says otherwise.
-class Facade final : public comm::IProvider, public std::enable_shared_from_this<Facade> {
+class Facade final : public comm::IService, public std::enable_shared_from_this<Facade> {
 public:
     static std::shared_ptr<Facade> create(const CalledInterface& type, std::string component);
     ~Facade();
@@ -59,7 +59,7 @@ private:
     struct Attribute {
         std::mutex mutex;  // guards what follows
         comm::Registrations registrations;
-        std::shared_ptr<const SignalHandler> source;  // our registration at the task, also when no observer is left
+        std::shared_ptr<const SignalHandler> source;  // our registration at the task, also when no subscriber is left
     };
 
     Facade(const CalledInterface& type, std::string component);

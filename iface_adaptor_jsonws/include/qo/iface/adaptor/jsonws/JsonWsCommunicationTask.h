@@ -44,7 +44,8 @@ public:
 /// The hub between this process and its peers: knows the connections, what is pending on each of them, and who here
 /// serves or uses which interface.
 ///
-///     auto task = JsonWsCommunicationTask::create(agent, 22529);
+///     auto task = JsonWsCommunicationTask::create(agent);
+///     task->addWebsocketServer(22529);
 ///     task->addWebsocketClient("ws://192.168.0.1:22530");
 ///     task->registerFacade(facade);
 ///     task->boot();
@@ -55,8 +56,8 @@ public:
 class JsonWsCommunicationTask final : public std::enable_shared_from_this<JsonWsCommunicationTask>,
                                       private IConnectionUser {
 public:
-    /// What providers do happens on the agent. Port 0 means no server.
-    static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent, std::uint16_t port);
+    /// What providers do happens on the agent.
+    static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent);
     ~JsonWsCommunicationTask();
 
     /// More connections to come, before the boot. Port 0 means any free one here; port() tells which, after the boot.

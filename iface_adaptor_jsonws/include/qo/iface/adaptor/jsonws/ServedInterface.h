@@ -31,7 +31,7 @@ struct ServedAttribute {
 /// type, how its records are read and written. There is one generated constant an interface, such as
 /// com::corvane::navigation::LifecycleProvider.
 struct ServedInterface {
-    const comm::InterfaceType& type;
+    const comm::InterfaceType& interface;
     const ServedOperation* operations;  // in the order of the type's tables
     const ServedAttribute* attributes;
 };

@@ -8,9 +8,9 @@ class SubscriptionLink;
 
 /// What serves an interface: a facade towards the business logic or towards an application's implementation.
 ///
-/// Clients reach it through a DynamicProxy. Every operation is called on the provider's own agent; see ProxyMaster for
-/// a provider that has none.
-class IProvider {
+/// Clients reach it through a DynamicProxy. Every operation is called on the service's own agent; see ProxyMaster for
+/// a service that has none.
+class IService {
 public:
     /// Answers the call, now or later: whoever holds the handle may end the call, and letting it go releases the call.
     virtual void call(Call call) = 0;
@@ -22,7 +22,7 @@ public:
     virtual void signOut(const SubscriptionLink& link) = 0;
 
 protected:
-    ~IProvider() = default;
+    ~IService() = default;
 };
 
 }  // namespace qo::comm
