@@ -1,5 +1,5 @@
 #include "Events.h"
-#include "LogRecorder.h"
+#include "RecordingRegistry.h"
 
 #include <qo/sdk/com/corvane/navigation/Lifecycle.h>
 #include <qo/sdk/com/corvane/navigation/VicsOnHorizon.h>
@@ -137,7 +137,7 @@ protected:
         return navigation;
     }
 
-    const boost::shared_ptr<LogRecorder> m_Log = boost::make_shared<LogRecorder>();
+    const boost::shared_ptr<RecordingRegistry> m_Log = boost::make_shared<RecordingRegistry>();
     sample::BusinessLogic m_Peer;
     qo::sdk::DuvodarUDImpl& m_Library = *qo_sdk_createDuvodarUDClient();
 };

@@ -2,7 +2,6 @@
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/config/ScrambledFile.h>
-#include <qo/base/os/File.h>
 
 #include <gmock/gmock.h>
 
@@ -216,14 +215,6 @@ TEST_F(ConfigurationTest, IsReadWhileAnotherThreadLoads) {
     }
     isLoaded = true;
     reader.join();
-}
-
-TEST_F(ConfigurationTest, AFileIsReadWholeOrNotAtAll) {
-    const std::string content(100000, 'x');
-    EXPECT_EQ(os::File::read(write("a", content)), content);
-    EXPECT_EQ(os::File::read(write("empty", "")), "");
-    EXPECT_FALSE(os::File::read(path(""))) << "a directory";
-    EXPECT_FALSE(os::File::read(path("b")));
 }
 
 }  // namespace qo::base::config

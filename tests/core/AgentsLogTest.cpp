@@ -1,4 +1,4 @@
-#include "../log/RecordingLogger.h"
+#include "RecordingLogger.h"
 
 #include <qo/core/Agents.h>
 

@@ -5,6 +5,7 @@
 #include <qo/base/config/Configuration.h>
 #include <qo/comm/Call.h>
 
+#include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -30,7 +31,7 @@ protected:
     }
 
     Components m_Components;
-    LogRecorder m_Log;
+    LogRecorder m_Log{"qo::app::deploy::"};
     app::deploy::Deploy m_Deployer;  // ends first
 };
 
@@ -40,7 +41,7 @@ TEST_F(DeployTest, LeadsComponentsThroughTheirLife) {
     m_Deployer.stop();
     EXPECT_THAT(m_Components.story(), ElementsAre("A booted", "B booted", "A saved", "B saved", "A finished",
                                                   "B finished", "Alone deleted", "B deleted", "A deleted"));
-    EXPECT_TRUE(m_Log.deployLogs().back().success());
+    EXPECT_TRUE(m_Log.messages<NDeployLog::DeployLog>().back().success());
 }
 
 // Components that share an agent wait for the shortest delay, and nobody waits when the deployment ends.

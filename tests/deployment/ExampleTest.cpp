@@ -4,6 +4,7 @@
 #include <qo/app/deploy/Deploy.h>
 #include <qo/base/config/Configuration.h>
 
+#include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -31,7 +32,7 @@ TEST(ExampleTest, StartsAndStopsAHundredTimes) {
         const std::lock_guard lock(mutex);
         sentences.push_back(sentence);
     });
-    const LogRecorder log;
+    const LogRecorder log{"qo::app::deploy::"};
     base::config::Configuration::loadFile(EXAMPLE "deployment.cfg");
     const std::string script = readFile(EXAMPLE "deploy.json");
 
@@ -51,8 +52,8 @@ TEST(ExampleTest, StartsAndStopsAHundredTimes) {
         } else {
             ASSERT_TRUE(sentences.empty());
         }
-        ASSERT_EQ(log.deployLogs().size(), round);
-        ASSERT_EQ(log.deployLogs().back().success(), isWirable);
+        ASSERT_EQ(log.messages<NDeployLog::DeployLog>().size(), round);
+        ASSERT_EQ(log.messages<NDeployLog::DeployLog>().back().success(), isWirable);
     }
     base::config::Configuration::clear();
 }

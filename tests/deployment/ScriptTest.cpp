@@ -3,6 +3,7 @@
 
 #include <qo/base/config/Configuration.h>
 
+#include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
 #include <string>
@@ -27,7 +28,7 @@ protected:
     // What became of each instance: "name alias agent created".
     std::vector<std::string> instances(const std::string& script) {
         start(script);
-        const NDeployLog::DeployLog log = m_Log.deployLogs().back();
+        const NDeployLog::DeployLog log = m_Log.messages<NDeployLog::DeployLog>().back();
         std::vector<std::string> instances;
         for (const auto& info : log.deployables()) {
             instances.push_back(info.name() + " " + (info.has_alias() ? info.alias() : info.name()) + " " +
@@ -37,7 +38,7 @@ protected:
     }
 
     Components m_Components;
-    LogRecorder m_Log;
+    LogRecorder m_Log{"qo::app::deploy::"};
 };
 
 // Whatever a script holds, its start fails with a line that says where to look.
@@ -58,12 +59,12 @@ TEST_F(ScriptTest, RefusesWhatIsNoScript) {
         {"{\"Instances\": [\n{\"Regex\": \"(\"}]}", "exception while parse script", "deploy.json:2: \"Regex\": "},
     };
     for (const auto& test : cases) {
-        LogRecorder log;
+        LogRecorder log{"qo::app::deploy::"};
         EXPECT_FALSE(start(test.script));
         EXPECT_THAT(log.lines(), IsSupersetOf({testing::StartsWith("ERROR " + test.error),
                                                testing::StartsWith("ERROR " + test.explanation)}))
             << test.script.substr(0, 80);
-        EXPECT_TRUE(log.deployLogs().empty());
+        EXPECT_TRUE(log.messages<NDeployLog::DeployLog>().empty());
     }
 }
 
@@ -108,7 +109,8 @@ TEST_F(ScriptTest, CreatesWhatIsEnabled) {
     };
     for (const auto& test : cases) {
         start(std::string(R"({"Instances": [{"Name": "A", )") + test.members + "}]}");
-        EXPECT_EQ(m_Log.deployLogs().back().deployables(0).created(), test.isCreated) << test.members;
+        EXPECT_EQ(m_Log.messages<NDeployLog::DeployLog>().back().deployables(0).created(), test.isCreated)
+            << test.members;
     }
     EXPECT_TRUE(m_Log.has("WARN deploy.json:1: the configuration has no 'radio' in section 'feature'"));
 }
@@ -119,7 +121,7 @@ TEST_F(ScriptTest, FailsWithoutARequiredType) {
     }
     EXPECT_TRUE(m_Log.has("ERROR create Nobody not existing"));
     EXPECT_TRUE(m_Log.has("ERROR create instances failed"));
-    EXPECT_FALSE(m_Log.deployLogs().back().success());
+    EXPECT_FALSE(m_Log.messages<NDeployLog::DeployLog>().back().success());
 }
 
 TEST_F(ScriptTest, ReadsTimes) {

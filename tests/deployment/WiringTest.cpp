@@ -1,6 +1,7 @@
 #include "Components.h"
 #include "LogRecorder.h"
 
+#include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
 #include <string>
@@ -25,7 +26,7 @@ protected:
         app::deploy::Deploy deployer;
         m_Success = deployer.start("deploy.json", "{\"Instances\": [\n" + instances + "]}");
         deployer.stop();
-        const auto log = m_Log.deployLogs().back();
+        const auto log = m_Log.messages<NDeployLog::DeployLog>().back();
         return log.deployables(log.deployables_size() - 1);
     }
 
@@ -46,7 +47,7 @@ protected:
 
     const std::string m_Map = typeid(Map).name();
     Components m_Components;
-    LogRecorder m_Log;
+    LogRecorder m_Log{"qo::app::deploy::"};
     bool m_Success = false;
 };
 
@@ -140,7 +141,8 @@ TEST_F(WiringTest, ComparesRolesOfTheScript) {
         const auto info = deploy(std::string(R"({"Name": "A", "Export": )") + test.exported +
                                  R"(}, {"Name": "B", "Import": )" + test.imported + "}");
         EXPECT_EQ(info.wired_size(), test.isWired ? 1 : 0) << test.exported;
-        EXPECT_THAT(m_Log.deployLogs().back().deployables(0).published(0).name(), testing::EndsWith(m_Map + test.role));
+        EXPECT_THAT(m_Log.messages<NDeployLog::DeployLog>().back().deployables(0).published(0).name(),
+                    testing::EndsWith(m_Map + test.role));
     }
 }
 

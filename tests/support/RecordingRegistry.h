@@ -12,8 +12,8 @@
 #include <vector>
 
 /// A registry of log contexts as an application may install it: keeps errors and warnings, and lets a test wait for
-/// them.
-class LogRecorder final : public qo::base::log::IContextLogging {
+/// them. For tests of the shared library, whose message logger can't be reached. Thread-safe.
+class RecordingRegistry final : public qo::base::log::IContextLogging {
 public:
     /// The first line since the last clear that contains the text; empty when there was none for too long.
     std::string waitFor(const std::string& text) {
