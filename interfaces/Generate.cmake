@@ -1,6 +1,7 @@
 # qo_generate(<target> <folder of definitions> <output folder>): makes the code that follows from the definitions, and
 # these targets of it:
 #   <target>_sdk                  the application's headers
+#   <target>_shapes               the descriptions of the records that interfaces may share
 #   <target>_<Interface>          records, tables, and the two adaptors for the direction in which the library uses it
 #   <target>_<Interface>_reverse  the two adaptors for the other direction; built only for whoever links them
 #   <target>, <target>_reverse    the same for all interfaces
@@ -16,7 +17,12 @@ function(qo_generate target definitions output)
     add_library(${target} INTERFACE)
     add_library(${target}_reverse INTERFACE)
 
-    set(made ${output}/sdk/qo/sdk/DuvodarUD.h ${output}/clientlib/SdkInterfaces.h ${output}/clientlib/SdkInterfaces.cpp)
+    add_library(${target}_shapes STATIC ${output}/platform/SharedShapes.cpp)
+    target_include_directories(${target}_shapes PUBLIC ${output}/platform)
+    target_link_libraries(${target}_shapes PUBLIC ${target}_sdk qo_members qocl)
+
+    set(made ${output}/sdk/qo/sdk/DuvodarUD.h ${output}/clientlib/SdkInterfaces.h ${output}/clientlib/SdkInterfaces.cpp
+        ${output}/platform/SharedShapes.cpp)
     foreach(file ${files})
         string(REGEX REPLACE "\\.[a-z]+$" "" path ${file})
         list(APPEND made ${output}/sdk/qo/sdk/${path}.h ${output}/platform/qo/iface/mgr/${path}.h)
@@ -44,8 +50,8 @@ function(qo_generate target definitions output)
         endif()
         # Reading the headers is most of the compile time, so the sources of a target are compiled as one.
         set_target_properties(${used} ${used}_reverse PROPERTIES UNITY_BUILD ON)
-        target_include_directories(${used} PUBLIC ${output}/platform ${output}/jsonws ${output}/fcallcpp)
-        target_link_libraries(${used} PUBLIC ${target}_sdk qo_jsonws qo_fcallcpp)
+        target_include_directories(${used} PUBLIC ${output}/jsonws ${output}/fcallcpp)
+        target_link_libraries(${used} PUBLIC ${target}_shapes qo_jsonws qo_fcallcpp)
         target_link_libraries(${used}_reverse PUBLIC ${used})
         target_link_libraries(${target} INTERFACE ${used})
         target_link_libraries(${target}_reverse INTERFACE ${used}_reverse)

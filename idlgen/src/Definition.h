@@ -27,6 +27,7 @@ struct Member {
     TypeUse type;
     std::string initial;  // the enumerator it starts with, where that isn't the first
     bool secret = false;
+    bool takesOne = false;  // a list for which a peer may send a single element
     int line = 0;
 };
 

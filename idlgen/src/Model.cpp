@@ -118,6 +118,10 @@ private:
         if (type.kind == Kind::Enumeration && type.enumerators.empty()) {
             problem(type.line, "'" + type.name + "' has no enumerators");
         }
+        const auto takesOne = [](const Member& member) { return member.takesOne; };
+        if (type.kind == Kind::Variant && std::any_of(type.members.begin(), type.members.end(), takesOne)) {
+            problem(type.line, "an alternative of a variant can't be 'or one'");
+        }
         if (type.kind == Kind::Variant && type.members.empty()) {
             problem(type.line, "'" + type.name + "' has no alternatives");
         }
@@ -299,6 +303,7 @@ private:
     void checkMeanings(const std::vector<Member>& members) {
         for (const Member& member : members) {
             checkMapKeys(member.type);
+            checkTakesOne(member);
             if (member.initial.empty()) {
                 continue;
             }
@@ -309,6 +314,14 @@ private:
             if (!isKnown) {
                 problem(member.line, "'" + member.type.name + "' has no enumerator '" + member.initial + "'");
             }
+        }
+    }
+
+    void checkTakesOne(const Member& member) {
+        const TypeUse& type = meaning(member.type);
+        const std::set<std::string> others{"bool", "uint8", "bytes", "list", "map"};
+        if (member.takesOne && (type.name != "list" || others.count(meaning(type.arguments[0]).name) != 0)) {
+            problem(member.line, "'or one' needs a list, of anything but bool, uint8, bytes, lists and maps");
         }
     }
 

@@ -2,6 +2,7 @@
 #include "Names.h"
 #include "Text.h"
 
+#include <algorithm>
 #include <set>
 #include <string_view>
 
@@ -41,6 +42,24 @@ struct Members<${record}> {
     }
 };)";
 
+constexpr std::string_view shapeDeclarationText = R"(
+template <>
+const Shape Described<${record}>::shape;)";
+
+constexpr std::string_view shapesText = R"(
+// The compilers know the offsets in all records, also in those that hold a map or a variant.
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"
+
+namespace qo::iface {
+
+${shapes}
+
+}  // namespace qo::iface)";
+
+constexpr std::string_view shapeText = R"(
+QO_RECORD_SHAPE(${record},
+                ${fields});)";
+
 constexpr std::string_view enumeratorsText = R"(
 template <>
 struct Enumerators<${enumeration}> {
@@ -60,6 +79,8 @@ constexpr std::string_view tableText = R"(
 
 #include <iterator>
 
+${shapes}
+
 namespace qo::iface::mgr::${package} {
 namespace {
 
@@ -78,7 +99,10 @@ std::string visitor(const std::string& record, const std::vector<Member>& member
     const std::string calls = join(members, ", ", [](const Member& member) {
         return "member(\"" + member.name + "\", record." + member.name + ')';
     });
-    return fill(membersText, {{"record", record}, {"parameter", members.empty() ? "" : " record"}, {"members", calls}});
+    return joinTexts(
+        {fill(membersText, {{"record", record}, {"parameter", members.empty() ? "" : " record"}, {"members", calls}}),
+         members.empty() ? "" : fill(shapeDeclarationText, {{"record", record}})},
+        "\n");
 }
 
 std::string visitor(const TypeDefinition& type) {
@@ -154,19 +178,23 @@ std::string collectionAliases(const Definition& collection) {
     });
 }
 
+std::string recordName(const Definition& interface, const std::string& name) {
+    return "mgr::" + packageSpace(interface) + "::" + interface.name + "::" + name;
+}
+
 std::string visitors(const Definition& definition) {
     std::vector<std::string> texts;
     for (const TypeDefinition& type : definition.types) {
         texts.push_back(visitor(type));
     }
     forEachRecord(definition, [&](const std::string& name, const std::vector<Member>& members) {
-        texts.push_back(visitor("mgr::" + packageSpace(definition) + "::" + definition.name + "::" + name, members));
+        texts.push_back(visitor(recordName(definition, name), members));
     });
     return joinTexts(texts, "\n\n");
 }
 
 std::string includes(const Definition& definition) {
-    std::set<std::string> files{"#include <qo/iface/Members.h>", "#include <qo/sdk/" + path(definition) + ".h>"};
+    std::set<std::string> files{"#include <qo/iface/Shape.h>", "#include <qo/sdk/" + path(definition) + ".h>"};
     if (definition.isInterface) {
         files.insert("#include <qo/comm/InterfaceType.h>");
     }
@@ -193,6 +221,43 @@ std::string header(const Definition& definition, const Model& model) {
     return wrap(fill(typesHeaderText, {{"includes", includes(definition)}, {"content", content}}));
 }
 
+/// Records without members share one shape, which needs no definition.
+std::string shape(const std::string& record, std::vector<Member> members) {
+    std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) { return a.name < b.name; });
+    const std::string fields = join(members, ",\n", [](const Member& member) {
+        return "QO_FIELD(" + member.name + (member.takesOne ? ").orOne()" : ")");
+    });
+    return members.empty() ? "" : fill(shapeText, {{"record", record}, {"fields", fields}});
+}
+
+std::string shapes(const std::vector<std::string>& texts) {
+    const std::string joined = joinTexts(texts, "\n\n");
+    return joined.empty() ? "" : fill(shapesText, {{"shapes", joined}});
+}
+
+/// The shapes of the records that have a name in the definitions. Any interface may use them.
+std::string sharedShapes(const Model& model) {
+    std::set<std::string> files;
+    std::vector<std::string> texts;
+    for (const Definition& definition : model.definitions()) {
+        for (const TypeDefinition& type : definition.types) {
+            if (type.kind == Kind::Record) {
+                files.insert("#include <qo/iface/mgr/" + path(definition) + ".h>");
+                texts.push_back(shape(fullName(type), type.members));
+            }
+        }
+    }
+    return joinTexts({joinTexts({files.begin(), files.end()}, "\n"), shapes(texts)}, "\n\n") + '\n';
+}
+
+std::string carriedShapes(const Definition& interface) {
+    std::vector<std::string> texts;
+    forEachRecord(interface, [&](const std::string& name, const std::vector<Member>& members) {
+        texts.push_back(shape(recordName(interface, name), members));
+    });
+    return shapes(texts);
+}
+
 std::string tables(const Definition& interface) {
     const auto recordType = [&](const std::string& name) { return ", &recordType<" + name + '>'; };
     const std::string scope = interface.name + "::";
@@ -207,6 +272,7 @@ std::string tables(const Definition& interface) {
     });
     return wrap(
         fill(tableText, {{"path", path(interface)},
+                         {"shapes", carriedShapes(interface)},
                          {"package", packageSpace(interface)},
                          {"name", interface.name},
                          {"fullName", interface.fullName()},
@@ -226,6 +292,7 @@ void emitPlatformTypes(const Model& model, Outputs& outputs) {
             outputs.push_back({"platform/" + path(definition) + ".cpp", tables(definition)});
         }
     }
+    outputs.push_back({"platform/SharedShapes.cpp", sharedShapes(model)});
 }
 
 }  // namespace idlgen

@@ -245,6 +245,7 @@ private:
         member.name = name();
         expect(":");
         member.type = typeUse();
+        member.takesOne = acceptWords("or one");
         if (accept("=")) {
             member.initial = name();
         }

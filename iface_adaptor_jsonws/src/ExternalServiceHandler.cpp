@@ -17,13 +17,12 @@ MessageAddress addressOf(const char* member) {
     return {"", std::string(InterfaceStatusProvider::Interface) + '.' + member};
 }
 
-const Json::Value& arrayOf(const Json::Value& value, const char* key) {
-    const auto& member = message::member(value, key);
-    return member.isArray() ? member : Json::Value::nullSingleton();
-}
-
-std::optional<bool> flagOf(const Json::Value& value) {
-    return value.isNull() || value.isBool() || value.isNumeric() ? std::optional(value.asBool()) : std::nullopt;
+/// Null counts as false, a number as whether it isn't 0.
+std::optional<bool> flagOf(JsonView value) {
+    if (const auto number = value.real()) {
+        return *number != 0;
+    }
+    return value.isNull() ? false : value.boolean();
 }
 
 }  // namespace
@@ -36,11 +35,11 @@ public:
         : m_Owner(owner),
           m_Connection(connection) {}
 
-    void onResult(const Json::Value& args) override {
+    void onResult(JsonView args) override {
         std::vector<MessageAddress> offers;
-        for (const auto& offer : arrayOf(args, "list")) {
-            const auto component = message::textOf(message::member(offer, "component"));
-            for (const auto& interface : arrayOf(offer, "interfaces")) {
+        for (const JsonView offer : args["list"]) {
+            const auto component = message::textOf(offer["component"]);
+            for (const JsonView interface : offer["interfaces"]) {
                 const auto name = message::textOf(interface);
                 if (component && name) {
                     m_Owner.update(*component, *name, m_Connection, true);
@@ -51,9 +50,10 @@ public:
         m_Owner.reportOtherComponents(offers);
     }
 
-    void onCustomError(const Json::Value& error) override {
-        base::log::WarnStream(&m_Owner.m_Log) << "failed to get available interfaces: '"
-                                              << message::textOf(error).value_or(error.toStyledString()) << "'";
+    void onCustomError(JsonView error) override {
+        base::log::WarnStream(&m_Owner.m_Log)
+            << "failed to get available interfaces: '"
+            << message::textOf(error).value_or(std::string(error.text().view())) << "'";
     }
 
     void onBuiltinError(BuiltinError error) override {
@@ -69,14 +69,14 @@ class ExternalServiceHandler::UpdateHandler final : public ISignalReceiveHandler
 public:
     UpdateHandler(ExternalServiceHandler& owner, ConnectionId connection) : m_Owner(owner), m_Connection(connection) {}
 
-    void onSignal(const Json::Value& args) override {
-        bool wellFormed = message::member(args, "list").isArray();
+    void onSignal(JsonView args) override {
+        bool wellFormed = args["list"].isArray();
         std::vector<MessageAddress> offers;
-        for (const auto& offer : arrayOf(args, "list")) {
-            const auto component = message::textOf(message::member(offer, "component"));
-            const auto& changes = message::member(offer, "interfaces");
+        for (const JsonView offer : args["list"]) {
+            const auto component = message::textOf(offer["component"]);
+            const JsonView changes = offer["interfaces"];
             wellFormed = wellFormed && offer.isObject() && component && changes.isArray();
-            for (const auto& change : arrayOf(offer, "interfaces")) {
+            for (const JsonView change : changes) {
                 wellFormed = component && apply(*component, change, offers) && wellFormed;
             }
         }
@@ -90,12 +90,12 @@ public:
     void onRegistrationEnded() override {}
 
 private:
-    bool apply(const std::string& component, const Json::Value& change, std::vector<MessageAddress>& offers) {
-        if (!change.isArray() || change.size() != 2) {
+    bool apply(const std::string& component, JsonView change, std::vector<MessageAddress>& offers) {
+        if (change.size() != 2) {
             return false;
         }
-        const auto name = message::textOf(change[0]);
-        const auto available = flagOf(change[1]);
+        const auto name = message::textOf(*change.begin());
+        const auto available = flagOf(*++change.begin());
         if (!name || !available) {
             return false;
         }

@@ -1,5 +1,6 @@
 #include "Addresses.h"
 
+#include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
@@ -12,17 +13,17 @@ class Facade::ResultHandler final : public IMethodCallResultHandler {
 public:
     ResultHandler(const CalledOperation& type, comm::Call call) : m_Type(type), m_Call(std::move(call)) {}
 
-    void onResult(const Json::Value& args) override {
-        if (m_Type.readResult(args, m_Call.result())) {
+    void onResult(JsonView args) override {
+        if (fromJson(args, *m_Type.result, m_Call.result())) {
             m_Call.answer();
         } else {
             m_Call.refuse();
         }
     }
 
-    void onCustomError(const Json::Value& error) override {
-        if (m_Type.readError) {
-            m_Type.readError(error, m_Call.error());  // what can't be read leaves the default
+    void onCustomError(JsonView error) override {
+        if (m_Type.error) {
+            fromJson(error, *m_Type.error, m_Call.error());  // what can't be read leaves the default
         }
         m_Call.refuse();
     }
@@ -43,7 +44,7 @@ public:
           connection(at),
           m_Facade(std::move(owner)) {}
 
-    void onSignal(const Json::Value& args) override {
+    void onSignal(JsonView args) override {
         if (const auto facade = m_Facade.lock()) {
             facade->signalArrived(*this, args);
         }
@@ -112,11 +113,9 @@ void Facade::call(comm::Call call) {
     }
     const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
-    Json::Value args;
-    if (operation.writeArgument(call.argument(), args)) {
-        task->callMethod(connection, m_Operations[index], std::move(args),
-                         std::make_unique<ResultHandler>(operation, std::move(call)));
-    }
+    const JsonText args = toJson(*operation.argument, call.argument());
+    task->callMethod(connection, m_Operations[index], args,
+                     std::make_unique<ResultHandler>(operation, std::move(call)));
 }
 
 void Facade::signIn(comm::Registration registration) {
@@ -155,10 +154,10 @@ std::shared_ptr<const Facade::SignalHandler> Facade::registerAt(ConnectionId con
     return task && task->registerSignal(connection, m_Attributes[index], handler) ? handler : nullptr;
 }
 
-void Facade::signalArrived(const SignalHandler& source, const Json::Value& args) {
+void Facade::signalArrived(const SignalHandler& source, JsonView args) {
     const std::size_t index = source.attribute;
     const auto value = comm::Value::make(m_Type.interface.attributes[index]);
-    if (!m_Type.attributes[index].readStatus(args, value->record())) {
+    if (!fromJson(args, *m_Type.attributes[index].status, value->record())) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
         return;
     }

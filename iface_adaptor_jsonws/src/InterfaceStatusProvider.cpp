@@ -2,6 +2,8 @@
 
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
+#include <json/value.h>
+
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -39,7 +41,7 @@ void InterfaceStatusProvider::publish(const ProviderBase& provider, bool availab
     change.append(available);
     Json::Value status(Json::objectValue);
     status["list"].append(offer(provider.component(), std::move(change)));
-    const std::string text = message::signal(address(Signal), std::move(status));
+    const std::string text = message::signal(address(Signal), JsonText::of(status));
 
     const std::lock_guard lock(m_Mutex);
     for (auto& [connection, client] : m_Clients) {
@@ -51,8 +53,8 @@ void InterfaceStatusProvider::publish(const ProviderBase& provider, bool availab
     }
 }
 
-ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method, const Json::Value& /*args*/,
-                                                       const Json::Value& token, ConnectionId connection) {
+ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method, JsonView /*args*/,
+                                                       const JsonText& token, ConnectionId connection) {
     const auto task = m_Task.lock();
     if (method != Method || !task) {
         return Outcome::Unknown;
@@ -61,7 +63,7 @@ ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method
     m_Clients[connection].missed.clear();
     Json::Value result(Json::objectValue);
     result["list"] = listAvailable(task->providers());
-    send(connection, message::result(address(Method), std::move(result), token));
+    send(connection, message::result(address(Method), JsonText::of(result), token));
     return Outcome::Served;
 }
 

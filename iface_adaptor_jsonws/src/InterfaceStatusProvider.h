@@ -28,8 +28,7 @@ public:
     void connectionClosed(ConnectionId connection) override { unregisterClient(Signal, connection); }
 
 private:
-    Outcome request(const std::string& method, const Json::Value& args, const Json::Value& token,
-                    ConnectionId connection) override;
+    Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection) override;
     bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) override;
     bool unregisterClient(const std::string& signal, ConnectionId connection) override;
 

@@ -2,6 +2,7 @@
 #include "InterfaceStatusProvider.h"
 
 #include <qo/iface/adaptor/jsonws/Facade.h>
+#include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
 #include <algorithm>
@@ -26,7 +27,7 @@ bool isWebsocketUrl(std::string_view url) {
 struct JsonWsCommunicationTask::Incoming {
     ConnectionId connection;
     const std::string& text;
-    const Json::Value& message;
+    JsonView message;
     std::string type;
     MessageAddress address;
 
@@ -136,7 +137,7 @@ bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
 
 // ---- Messages of this side
 
-bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, Json::Value args,
+bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
                                          std::unique_ptr<IMethodCallResultHandler> handler) {
     std::uint32_t token = ++m_LastToken;
     if (token == 0) {
@@ -155,7 +156,7 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
         entry->second.requests.merge(request);
         queue = entry->second.queue;
     }
-    push(connection, *queue, message::request(operation, std::move(args), token));
+    push(connection, *queue, message::request(operation, args, token));
     return true;
 }
 
@@ -304,13 +305,13 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
     if (m_MessageLog.isVerboseEnabled()) {
         base::log::VerboseStream(&m_MessageLog) << "IN c=" << connection << ": " << loggable(text);
     }
-    Json::Value parsed;
-    if (!message::read(text, parsed)) {
+    const JsonDocument document(text);
+    if (!document.isValid()) {
         return refuseText(connection, text, "invalid JSON object: ");
     }
-    const Json::Value& message = parsed;
-    const auto type = message::textOf(message::member(message, "type"));
-    const auto component = message::textOf(message::member(message, "component"));
+    const JsonView message = document.root();
+    const auto type = message::textOf(message["type"]);
+    const auto component = message::textOf(message["component"]);
     if (!message.isObject() || !type || !component) {
         return refuseText(connection, text, "invalid JSON message: ", type != "error");
     }
@@ -338,7 +339,7 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
 
 void JsonWsCommunicationTask::processRequest(const Incoming& incoming) {
     const auto& [component, name] = incoming.address;
-    const auto& token = incoming.message["token"];
+    const JsonText token = incoming.message["token"].text();
     const auto provider = findProvider(component, incoming.interface());
     if (!provider) {
         base::log::WarnStream(&m_Log) << "receiver not found (component=" << component
@@ -361,19 +362,18 @@ void JsonWsCommunicationTask::processRegistration(const Incoming& incoming) {
         return send(incoming.connection, message::signalError(incoming.address, BuiltinError::InvalidSignal,
                                                               "signal not found: '" + component + '.' + name + "'"));
     }
-    const auto& forceSend = incoming.message["forceSend"];
-    const bool served =
-        incoming.type == "register"
-            ? provider->handleRegister(incoming.member(), forceSend.isBool() && forceSend.asBool(), incoming.connection)
-            : provider->handleUnregister(incoming.member(), incoming.connection);
+    const bool forceSend = incoming.message["forceSend"].boolean().value_or(false);
+    const bool served = incoming.type == "register"
+                            ? provider->handleRegister(incoming.member(), forceSend, incoming.connection)
+                            : provider->handleUnregister(incoming.member(), incoming.connection);
     if (!served) {
         base::log::WarnStream(&m_Log) << "failed to process JSON message: " << loggable(incoming.text);
     }
 }
 
 void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
-    const auto& token = incoming.message["token"];
-    if (!token.isNull() && !token.isUInt()) {
+    const JsonView token = incoming.message["token"];
+    if (!token.isNull() && !token.integer<std::uint32_t>()) {
         return refuseText(incoming.connection, incoming.text, "invalid JSON message: ");
     }
     if (const auto handler = takeCall(incoming)) {
@@ -390,7 +390,7 @@ void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
 }
 
 void JsonWsCommunicationTask::processError(const Incoming& incoming) {
-    const auto& error = incoming.message["builtinError"];
+    const JsonView error = incoming.message["builtinError"];
     const auto name = message::textOf(error).value_or("");
     const auto known = builtinErrorOf(name);
     if (incoming.message["method"].isNull()) {
@@ -432,7 +432,7 @@ void JsonWsCommunicationTask::refuseName(const Incoming& incoming, const char* k
     if (incoming.type == "request") {
         send(incoming.connection,
              message::methodError(incoming.address, BuiltinError::InvalidMethod,
-                                  "malformed method name: '" + name + "'", incoming.message["token"]));
+                                  "malformed method name: '" + name + "'", incoming.message["token"].text()));
     } else if (incoming.type != "error") {
         send(incoming.connection,
              message::signalError(incoming.address, BuiltinError::InvalidSignal, "malformed method name"));
@@ -454,14 +454,14 @@ std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::s
 
 /// Removes the pending call that the message answers. Null, with a line in the log, when there is none.
 std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
-    const auto& token = incoming.message["token"];
+    const auto token = incoming.message["token"].integer<std::uint32_t>();
     std::map<std::uint32_t, Request>::node_type answered;
-    if (token.isUInt()) {
+    if (token) {
         const std::lock_guard lock(m_Mutex);
         const auto connection = m_Connections.find(incoming.connection);
         if (connection != m_Connections.end()) {
             auto& requests = connection->second.requests;
-            const auto request = requests.find(token.asUInt());
+            const auto request = requests.find(*token);
             if (request != requests.end() && request->second.operation == incoming.address) {
                 answered = requests.extract(request);
             }

@@ -1,13 +1,10 @@
+#include "JsonWriter.h"
+
+#include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
-#include <json/reader.h>
-#include <json/writer.h>
-
 #include <algorithm>
-#include <exception>
 #include <iterator>
-#include <memory>
-#include <utility>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -32,52 +29,56 @@ constexpr ErrorName errorNames[] = {
     {BuiltinError::NotRegistered, "NotRegistered"},
 };
 
-// Making a reader or writer costs more than most messages, so each thread keeps its own.
-std::string write(const Json::Value& message) {
-    thread_local Json::FastWriter writer;
-    auto text = writer.write(message);
-    if (text.size() > 1024 * 1024) {
-        writer = {};  // it would keep that much memory for good
+/// Writes one message. Add its members in ascending order of their names; finish() adds the last one, "type".
+class Envelope {
+public:
+    explicit Envelope(const MessageAddress& address, const JsonText& content = {})
+        : m_Writer(address.component.size() + address.name.size() + content.view().size() + RoomForTheRest) {
+        m_Writer.raw('{');
     }
-    return text;
-}
 
-/// The member of this name, which is a constant: the message needs no copy of it.
-Json::Value& entry(Json::Value& message, const char* key) {
-    return message[Json::StaticString(key)];
-}
-
-/// The address has to stay until the message is written.
-Json::Value messageOf(const char* type, const MessageAddress& address, const char* nameKey) {
-    Json::Value message(Json::objectValue);
-    entry(message, "type") = Json::StaticString(type);
-    entry(message, "component") = Json::StaticString(address.component.c_str());
-    entry(message, nameKey) = Json::StaticString(address.name.c_str());
-    return message;
-}
-
-void setUnlessNull(Json::Value& message, const char* key, Json::Value value) {
-    if (!value.isNull()) {
-        entry(message, key) = std::move(value);
+    Envelope& json(std::string_view name, std::string_view value) {
+        m_Writer.key(name);
+        m_Writer.raw(value);
+        m_Writer.raw(',');
+        return *this;
     }
-}
+    Envelope& unlessNull(std::string_view name, const JsonText& value) {
+        return value.isNull() ? *this : json(name, value.view());
+    }
+
+    Envelope& string(std::string_view name, std::string_view value) {
+        m_Writer.key(name);
+        m_Writer.string(value);
+        m_Writer.raw(',');
+        return *this;
+    }
+    Envelope& unlessEmpty(std::string_view name, std::string_view value) {
+        return value.empty() ? *this : string(name, value);
+    }
+
+    std::string finish(std::string_view type) {
+        m_Writer.raw(R"("type":")");
+        m_Writer.raw(type);
+        m_Writer.raw("\"}\n");
+        return m_Writer.take();
+    }
+
+private:
+    static constexpr std::size_t RoomForTheRest = 80;
+
+    JsonWriter m_Writer;
+};
 
 std::string builtinError(const MessageAddress& address, const char* nameKey, BuiltinError error,
-                         const std::string& description, const Json::Value& token) {
-    Json::Value message(Json::objectValue);
-    message["type"] = "error";
-    if (!address.component.empty()) {
-        message["component"] = address.component;
-    }
-    if (!address.name.empty()) {
-        message[nameKey] = address.name;
-    }
-    setUnlessNull(message, "token", token);
-    message["builtinError"] = nameOf(error);
-    if (!description.empty()) {
-        message["description"] = description;
-    }
-    return write(message);
+                         const std::string& description, const JsonText& token) {
+    return Envelope(address)
+        .string("builtinError", nameOf(error))
+        .unlessEmpty("component", address.component)
+        .unlessEmpty("description", description)
+        .unlessEmpty(nameKey, address.name)
+        .unlessNull("token", token)
+        .finish("error");
 }
 
 }  // namespace
@@ -96,29 +97,35 @@ std::optional<BuiltinError> builtinErrorOf(std::string_view name) {
 
 namespace message {
 
-std::string request(const MessageAddress& address, Json::Value args, std::uint32_t token) {
-    Json::Value message = messageOf("request", address, "method");
-    entry(message, "args") = std::move(args);
-    entry(message, "token") = token;
-    return write(message);
+std::string request(const MessageAddress& address, const JsonText& args, std::uint32_t token) {
+    return Envelope(address, args)
+        .json("args", args.view())
+        .string("component", address.component)
+        .string("method", address.name)
+        .json("token", std::to_string(token))
+        .finish("request");
 }
 
-std::string result(const MessageAddress& address, Json::Value args, const Json::Value& token) {
-    Json::Value message = messageOf("result", address, "method");
-    setUnlessNull(message, "args", std::move(args));
-    setUnlessNull(message, "token", token);
-    return write(message);
+std::string result(const MessageAddress& address, const JsonText& args, const JsonText& token) {
+    return Envelope(address, args)
+        .unlessNull("args", args)
+        .string("component", address.component)
+        .string("method", address.name)
+        .unlessNull("token", token)
+        .finish("result");
 }
 
-std::string customError(const MessageAddress& address, Json::Value error, const Json::Value& token) {
-    Json::Value message = messageOf("error", address, "method");
-    setUnlessNull(message, "customError", std::move(error));
-    setUnlessNull(message, "token", token);
-    return write(message);
+std::string customError(const MessageAddress& address, const JsonText& error, const JsonText& token) {
+    return Envelope(address, error)
+        .string("component", address.component)
+        .unlessNull("customError", error)
+        .string("method", address.name)
+        .unlessNull("token", token)
+        .finish("error");
 }
 
 std::string methodError(const MessageAddress& address, BuiltinError error, const std::string& description,
-                        const Json::Value& token) {
+                        const JsonText& token) {
     return builtinError(address, "method", error, description, token);
 }
 
@@ -126,47 +133,37 @@ std::string signalError(const MessageAddress& address, BuiltinError error, const
     return builtinError(address, "signal", error, description, {});
 }
 
-std::string signal(const MessageAddress& address, Json::Value args, bool valid) {
-    Json::Value message = messageOf("signal", address, "signal");
-    setUnlessNull(message, "args", std::move(args));
+std::string signal(const MessageAddress& address, const JsonText& args, bool valid) {
+    Envelope envelope(address, args);
+    envelope.unlessNull("args", args).string("component", address.component);
     if (!valid) {
-        entry(message, "invalid") = true;
+        envelope.json("invalid", "true");
     }
-    return write(message);
+    return envelope.string("signal", address.name).finish("signal");
 }
 
 std::string registration(const MessageAddress& address) {
-    return write(messageOf("register", address, "signal"));
+    return Envelope(address).string("component", address.component).string("signal", address.name).finish("register");
 }
 
 std::string unregistration(const MessageAddress& address) {
-    return write(messageOf("unregister", address, "signal"));
+    return Envelope(address).string("component", address.component).string("signal", address.name).finish("unregister");
 }
 
-bool read(const std::string& text, Json::Value& message) {
-    thread_local const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
-    try {
-        return reader->parse(text.data(), text.data() + text.size(), &message, nullptr);
-    } catch (const std::exception&) {  // nested too deeply
-        return false;
+std::optional<std::string> textOf(JsonView value) {
+    if (const auto string = value.string()) {
+        return std::string(*string);
     }
-}
-
-const Json::Value& member(const Json::Value& value, const char* key) {
-    return value.isObject() ? value[key] : Json::Value::nullSingleton();
-}
-
-std::optional<std::string> textOf(const Json::Value& value) {
-    return value.isArray() || value.isObject() ? std::nullopt : std::optional(value.asString());
+    if (value.isArray() || value.isObject()) {
+        return std::nullopt;
+    }
+    return value.isNull() ? std::string() : std::string(value.text().view());
 }
 
 std::string withoutArgs(const std::string& text) {
-    Json::Value message;
-    if (!read(text, message) || !message.isObject()) {
-        return "(unreadable)";
-    }
-    message.removeMember("args");
-    return write(message);
+    const JsonDocument document(text);
+    const JsonView message = document.root();
+    return message.isObject() ? std::string(message.textWithout("args").view()) + '\n' : "(unreadable)";
 }
 
 }  // namespace message

@@ -1,6 +1,7 @@
 #include "Addresses.h"
 
 #include <qo/base/config/Configuration.h>
+#include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 #include <qo/iface/adaptor/jsonws/Provider.h>
 
@@ -25,7 +26,7 @@ std::optional<std::size_t> find(const Line* lines, std::size_t count, const std:
 /// The caller of the implementation for one request: knows where the answer has to go.
 class Provider::Request final : public comm::ICaller {
 public:
-    Request(std::shared_ptr<const Provider> provider, const Json::Value& token, ConnectionId connection)
+    Request(std::shared_ptr<const Provider> provider, const JsonText& token, ConnectionId connection)
         : m_Provider(std::move(provider)),
           m_Token(token),
           m_Connection(connection) {}
@@ -37,7 +38,7 @@ public:
 
 private:
     const std::shared_ptr<const Provider> m_Provider;
-    const Json::Value m_Token;
+    const JsonText m_Token;
     const ConnectionId m_Connection;
 };
 
@@ -76,7 +77,7 @@ void Provider::availabilityChanged(bool available) {
     }
 }
 
-ProviderBase::Outcome Provider::request(const std::string& method, const Json::Value& args, const Json::Value& token,
+ProviderBase::Outcome Provider::request(const std::string& method, JsonView args, const JsonText& token,
                                         ConnectionId connection) {
     const auto index = find(m_Type.interface.operations, m_Type.interface.operationCount, method);
     if (!index) {
@@ -99,27 +100,20 @@ ProviderBase::Outcome Provider::request(const std::string& method, const Json::V
     return Outcome::Served;
 }
 
-void Provider::answer(const comm::PendingCall& call, const Json::Value& token, ConnectionId connection) const {
+void Provider::answer(const comm::PendingCall& call, const JsonText& token, ConnectionId connection) const {
     const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
     const auto& address = m_Operations[index];
-    Json::Value record;
     switch (call.status()) {
         case comm::CallStatus::Answered:
             m_Log.verbose("onResult() : senderHandle=%u", connection);
-            if (operation.writeResult(call.outcome(), record)) {
-                send(connection, message::result(address, std::move(record), token));
-            } else {
-                m_Log.error("failed to serialize message");
-                send(connection, message::methodError(address, BuiltinError::NotProcessed, "", token));
-            }
+            send(connection, message::result(address, toJson(*operation.result, call.outcome()), token));
             break;
         case comm::CallStatus::Refused:
             m_Log.warn("onError() : command=%s", call.operation().name);
-            if (operation.writeError) {
-                operation.writeError(call.outcome(), record);
-            }
-            send(connection, message::customError(address, std::move(record), token));
+            send(connection,
+                 message::customError(address, operation.error ? toJson(*operation.error, call.outcome()) : JsonText(),
+                                      token));
             break;
         case comm::CallStatus::Released:
             m_Log.warn("onNotProcessed() : command=%s", call.operation().name);
@@ -204,10 +198,6 @@ void Provider::signIn(std::size_t index) {
 void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
     const std::size_t index = m_Type.interface.indexOf(link.attribute());
     std::string text = signal(index, *value, true);
-    if (text.empty()) {
-        m_Log.error("failed to serialize message!");
-        return;
-    }
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
     if (!state.subscription.is(link)) {
@@ -237,16 +227,8 @@ void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
     state.lastSignal.reset();
 }
 
-/// The message with the value; empty when it is a valid one that can't be written.
 std::string Provider::signal(std::size_t index, const comm::Value& value, bool valid) const {
-    Json::Value args;
-    if (!m_Type.attributes[index].writeStatus(value.record(), args)) {
-        if (valid) {
-            return {};
-        }
-        args = {};
-    }
-    return message::signal(m_Attributes[index], std::move(args), valid);
+    return message::signal(m_Attributes[index], toJson(*m_Type.attributes[index].status, value.record()), valid);
 }
 
 std::vector<std::string> Provider::secretNames() const {

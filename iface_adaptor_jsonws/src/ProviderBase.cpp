@@ -5,7 +5,7 @@
 
 namespace qo::iface::adaptor::jsonws {
 
-bool ProviderBase::handleRequest(const std::string& method, const Json::Value& args, const Json::Value& token,
+bool ProviderBase::handleRequest(const std::string& method, JsonView args, const JsonText& token,
                                  ConnectionId connection) {
     const auto refuse = [&](BuiltinError error, const char* description) {
         send(connection, message::methodError(address(method), error, description, token));

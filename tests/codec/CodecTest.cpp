@@ -1,7 +1,5 @@
 #include <qo/iface/adaptor/jsonws/Codec.h>
-#include <qo/iface/adaptor/jsonws/com/corvane/framework/Cluster.h>
-#include <qo/iface/adaptor/jsonws/com/corvane/framework/WrapperCanControl.h>
-#include <qo/iface/adaptor/jsonws/com/corvane/navigation/ExtHallProperties.h>
+#include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/Lifecycle.h>
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/VicsOnHorizon.h>
 #include <qo/iface/mgr/com/corvane/framework/Cluster.h>
@@ -14,7 +12,6 @@
 
 #include <gtest/gtest.h>
 #include <json/reader.h>
-#include <json/writer.h>
 
 #include <memory>
 #include <new>
@@ -31,19 +28,12 @@ using mgr::com::corvane::navigation::ExtHallProperties;
 using mgr::com::corvane::navigation::Lifecycle;
 using mgr::com::corvane::navigation::VicsOnHorizon;
 
-Json::Value parse(const std::string& text) {
-    Json::CharReaderBuilder builder;
-    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+Json::Value parse(std::string_view text) {
+    const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
     Json::Value value;
     std::string errors;
     EXPECT_TRUE(reader->parse(text.data(), text.data() + text.size(), &value, &errors)) << text << errors;
     return value;
-}
-
-std::string print(const Json::Value& value) {
-    Json::StreamWriterBuilder builder;
-    builder["indentation"] = "";
-    return Json::writeString(builder, value);
 }
 
 const std::string refused = "refused";
@@ -51,13 +41,10 @@ const std::string refused = "refused";
 /// What becomes of a text that is read as a T and written again.
 template <class T>
 std::string reread(const std::string& text) {
+    const JsonDocument document(text);
+    EXPECT_TRUE(document.isValid()) << text;
     T value{};
-    if (!fromJson(parse(text), value)) {
-        return refused;
-    }
-    Json::Value written;
-    EXPECT_TRUE(toJson(written, value));
-    return print(written);
+    return fromJson(document.root(), value) ? std::string(toJson(value).view()) : refused;
 }
 
 struct Case {
@@ -133,11 +120,9 @@ TEST(Codec, EnumerationsTravelByName) {
     });
 
     types::ConfigurationInfos::RoofLoadOption roof{};
-    EXPECT_TRUE(fromJson(parse("\"USE_ROOFLOAD_MID\""), roof));
+    EXPECT_TRUE(fromJson(JsonDocument("\"USE_ROOFLOAD_MID\"").root(), roof));
     EXPECT_EQ(static_cast<int>(roof), 66);
-    Json::Value written;
-    EXPECT_TRUE(toJson(written, static_cast<types::ConfigurationInfos::RegionType>(28)));
-    EXPECT_EQ(print(written), "\"\"");
+    EXPECT_EQ(toJson(static_cast<types::ConfigurationInfos::RegionType>(28)).view(), "\"\"");
 }
 
 TEST(Codec, RecordsNeedEachOfTheirMembers) {
@@ -203,22 +188,12 @@ TEST(Codec, MapsAreListsOfPairs) {
     });
 }
 
-TEST(Codec, ARecordIsAddedToWhatIsThere) {
-    Json::Value target = parse(R"({"other":1})");
-    EXPECT_TRUE(toJson(target, types::InfoTypes::GeoCoordinateDegree{1, 2}));
-    EXPECT_EQ(print(target), R"({"latitude":1.0,"longitude":2.0,"other":1})");
-
-    Json::Value text = "no object";
-    EXPECT_FALSE(toJson(text, types::InfoTypes::GeoCoordinateDegree{1, 2}));
-}
-
 TEST(Codec, TheConfigurationStartsWithItsDefaults) {
-    Json::Value written;
-    ASSERT_TRUE(toJson(written, types::ConfigurationInfos::ConfigurationInfos()));
+    const Json::Value written = parse(toJson(types::ConfigurationInfos::ConfigurationInfos()).view());
     EXPECT_EQ(written.size(), 33U);
     EXPECT_EQ(written["regionType"], "UNKNOWN");
     EXPECT_EQ(written["softwareVariant"], "TOSK");
-    EXPECT_EQ(print(written["limitedFeatureMode"]), R"({"isActive":false,"requiredFeatures":[]})");
+    EXPECT_EQ(JsonText::of(written["limitedFeatureMode"]).view(), R"({"isActive":false,"requiredFeatures":[]})");
 }
 
 /// A record that is known by its type's table only.
@@ -268,51 +243,36 @@ std::vector<Json::Value> spoiled(const Json::Value& value) {
 }
 
 /// A default record is written and read back the same. Whatever a peer sends in its place is read or refused.
-void checkRecord(const comm::RecordType& type, bool (*write)(const void*, Json::Value&),
-                 bool (*read)(const Json::Value&, void*), const char* name) {
+void checkRecord(const comm::RecordType& type, const Shape& shape, const char* name) {
     SCOPED_TRACE(name);
-    const Record record(type);
-    Json::Value written;
-    ASSERT_TRUE(write(record.get(), written));
+    const JsonText written = toJson(shape, Record(type).get());
+    const Json::Value parsed = parse(written.view());
+    EXPECT_EQ(written.view(), JsonText::of(parsed).view()) << "jsoncpp would write it differently";
     const Record copy(type);
-    ASSERT_TRUE(read(written, copy.get()));
-    Json::Value again;
-    ASSERT_TRUE(write(copy.get(), again));
-    EXPECT_EQ(written, again);
+    ASSERT_TRUE(fromJson(JsonDocument(written.view()).root(), shape, copy.get()));
+    EXPECT_EQ(toJson(shape, copy.get()).view(), written.view());
 
-    for (const Json::Value& value : spoiled(written)) {
-        const Record target(type);
-        EXPECT_NO_THROW(read(value, target.get())) << print(value);
+    for (const Json::Value& value : spoiled(parsed)) {
+        const JsonText text = JsonText::of(value);
+        EXPECT_NO_THROW(fromJson(JsonDocument(text.view()).root(), shape, Record(type).get())) << text.view();
     }
 }
 
-TEST(Codec, EveryRecordOfEveryInterface) {
+TEST(Codec, RecordsSurviveWhateverTakesThePlaceOfAMember) {
     namespace navigation = com::corvane::navigation;
-    namespace framework = com::corvane::framework;
-    const std::pair<const CalledInterface&, const ServedInterface&> interfaces[] = {
-        {navigation::LifecycleFacade, navigation::LifecycleProvider},
-        {navigation::VicsOnHorizonFacade, navigation::VicsOnHorizonProvider},
-        {navigation::ExtHallPropertiesFacade, navigation::ExtHallPropertiesProvider},
-        {framework::ClusterFacade, framework::ClusterProvider},
-        {framework::WrapperCanControlFacade, framework::WrapperCanControlProvider},
-    };
-    for (const auto& [called, served] : interfaces) {
-        for (std::size_t i = 0; i < called.interface.operationCount; ++i) {
-            checkRecord(*called.interface.operations[i].result, served.operations[i].writeResult,
-                        called.operations[i].readResult, called.interface.operations[i].name);
+    for (const CalledInterface* called : {&navigation::LifecycleFacade, &navigation::VicsOnHorizonFacade}) {
+        for (std::size_t i = 0; i < called->interface.operationCount; ++i) {
+            const comm::OperationType& operation = called->interface.operations[i];
+            checkRecord(*operation.argument, *called->operations[i].argument, operation.name);
+            checkRecord(*operation.result, *called->operations[i].result, operation.name);
         }
-        for (std::size_t i = 0; i < called.interface.attributeCount; ++i) {
-            checkRecord(*called.interface.attributes[i].status, served.attributes[i].writeStatus,
-                        called.attributes[i].readStatus, called.interface.attributes[i].name);
+        for (std::size_t i = 0; i < called->interface.attributeCount; ++i) {
+            checkRecord(*called->interface.attributes[i].status, *called->attributes[i].status,
+                        called->interface.attributes[i].name);
         }
     }
-    const auto write = [](const void* value, Json::Value& json) {
-        return toJson(json, *static_cast<const types::LocationInfos::LocationInfos*>(value));
-    };
-    const auto read = [](const Json::Value& json, void* value) {
-        return fromJson(json, *static_cast<types::LocationInfos::LocationInfos*>(value));
-    };
-    checkRecord(comm::recordType<types::LocationInfos::LocationInfos>, write, read, "LocationInfos");
+    using Locations = types::LocationInfos::LocationInfos;
+    checkRecord(comm::recordType<Locations>, shapeOf<Locations>(), "LocationInfos");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Compiling this is half of the test: the definitions beside it use everything that the language can say.
 
 #include <qo/iface/adaptor/jsonws/Codec.h>
+#include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/com/example/trial/Everything.h>
 #include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
 #include <qo/iface/mgr/com/example/other/Guest.h>
@@ -8,7 +9,6 @@
 #include <qo/iface/mgr/com/example/trial/Everything.h>
 
 #include <gmock/gmock.h>
-#include <json/writer.h>
 
 #include <cstring>
 #include <string>
@@ -19,6 +19,8 @@ namespace {
 
 namespace trial = qo::sdk::com::example::trial;
 namespace records = qo::iface::mgr::com::example::trial;
+using qo::iface::adaptor::jsonws::JsonDocument;
+using qo::iface::adaptor::jsonws::toJson;
 using testing::ElementsAre;
 using trial::Everything;
 
@@ -28,12 +30,6 @@ std::size_t slot(Function function) {
     std::uintptr_t offset = 0;
     std::memcpy(&offset, &function, sizeof(offset));
     return offset / sizeof(void*);  // some machines mark virtual functions in the lowest bit
-}
-
-Json::StreamWriterBuilder compact() {
-    Json::StreamWriterBuilder builder;
-    builder["indentation"] = "";
-    return builder;
 }
 
 TEST(SdkInterface, HasOperationsThenSwitchesThenManagement) {
@@ -137,19 +133,18 @@ TEST(Json, CarriesEveryKindOfMember) {
     kinds.byName = {{"b", 7U}, {"a", trial::Shapes::Place{1, 2}}};
     kinds.byChoice = {{Everything::Sparse::LAST, "last"}, {Everything::Sparse::BEFORE_ALL, "first"}};
     kinds.value = std::vector<Everything::Sparse>{Everything::Sparse::ZERO};
-    Json::Value json;
-    ASSERT_TRUE(qo::iface::adaptor::jsonws::toJson(json, kinds));
     EXPECT_EQ(
-        Json::writeString(compact(), json),
+        toJson(kinds).view(),
         R"({"blob":[0,255],"byChoice":[["BEFORE_ALL","first"],["LAST","last"]],)"
         R"("byName":[["a",{"place":{"x":1,"y":2}}],["b",{"u32Number":7}]],"choice":"LAST","choices":["ONE",""],)"
         R"("flags":[true,false],"i16":0,"i32":0,"i64":-64,"nothing":null,"real":0.0,"shorts":[65535],"single":0.5,)"
         R"("text":"","truth":true,"u16":0,"u32":0,"u64":0,"u8":8,"value":{"choices":["ZERO"]},"valueValid":false})");
 
     Everything::Kinds copy;
-    EXPECT_FALSE(qo::iface::adaptor::jsonws::fromJson(json, copy)) << "a number without a name can't be read back";
-    json["choices"] = Json::Value(Json::arrayValue);
-    ASSERT_TRUE(qo::iface::adaptor::jsonws::fromJson(json, copy));
+    EXPECT_FALSE(fromJson(JsonDocument(toJson(kinds).view()).root(), copy))
+        << "a number without a name can't be read back";
+    kinds.choices.clear();
+    ASSERT_TRUE(fromJson(JsonDocument(toJson(kinds).view()).root(), copy));
     EXPECT_EQ(copy.flags, kinds.flags);
     EXPECT_EQ(copy.byChoice, kinds.byChoice);
     EXPECT_EQ(boost::get<trial::Shapes::Place>(copy.byName["a"]).y, 2);
@@ -158,12 +153,9 @@ TEST(Json, CarriesEveryKindOfMember) {
 TEST(Json, CarriesVariantsInRecordsInListsInVariants) {
     trial::Shapes::Nested nested;
     nested.detail = std::vector<trial::Shapes::Step>{{std::string("up")}, {std::int64_t{3}}};
-    Json::Value json;
-    ASSERT_TRUE(qo::iface::adaptor::jsonws::toJson(json, nested));
-    EXPECT_EQ(Json::writeString(compact(), json),
-              R"({"detail":{"steps":[{"choice":{"name":"up"}},{"choice":{"number":3}}]}})");
+    EXPECT_EQ(toJson(nested).view(), R"({"detail":{"steps":[{"choice":{"name":"up"}},{"choice":{"number":3}}]}})");
     trial::Shapes::Nested copy;
-    ASSERT_TRUE(qo::iface::adaptor::jsonws::fromJson(json, copy));
+    ASSERT_TRUE(fromJson(JsonDocument(toJson(nested).view()).root(), copy));
     EXPECT_EQ(boost::get<std::int64_t>(boost::get<std::vector<trial::Shapes::Step>>(copy.detail)[1].choice), 3);
 }
 

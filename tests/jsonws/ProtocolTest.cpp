@@ -120,27 +120,8 @@ const comm::InterfaceType secretType{"test.Secrets", secretOperations, 1, secret
 
 namespace qo::iface {
 
-template <>
-struct Members<adaptor::jsonws::LogInArg> {
-    template <class Record, class Callable>
-    static decltype(auto) with(Record& record, Callable&& callable) {
-        return callable(member("password", record.password));
-    }
-};
-template <>
-struct Members<adaptor::jsonws::LogInRes> {
-    template <class Record, class Callable>
-    static decltype(auto) with(Record&, Callable&& callable) {
-        return callable();
-    }
-};
-template <>
-struct Members<adaptor::jsonws::TokenStatus> {
-    template <class Record, class Callable>
-    static decltype(auto) with(Record& record, Callable&& callable) {
-        return callable(member("token", record.token));
-    }
-};
+QO_RECORD_SHAPE(adaptor::jsonws::LogInArg, QO_FIELD(password));
+QO_RECORD_SHAPE(adaptor::jsonws::TokenStatus, QO_FIELD(token));
 
 }  // namespace qo::iface
 

@@ -7,6 +7,8 @@
 #include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
+#include <qo/iface/adaptor/jsonws/Codec.h>
+#include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 #include <qo/iface/adaptor/jsonws/ServedInterface.h>
 
@@ -59,7 +61,7 @@ public:
 
     bool call(const std::string& name, const std::string& args = "null") {
         const std::size_t index = indexOf(m_Type.interface.operations, m_Type.interface.operationCount, name);
-        return m_Type.operations[index].place(sample::parse(args), m_Proxy, m_Type.interface.operations[index],
+        return m_Type.operations[index].place(JsonDocument(args).root(), m_Proxy, m_Type.interface.operations[index],
                                               shared_from_this()) == Placement::Placed;
     }
 
@@ -78,18 +80,14 @@ public:
         std::string event = call->operation().name + std::string(outcomes[static_cast<int>(call->status())]);
         if (call->status() != comm::CallStatus::Released) {
             const bool isError = call->status() == comm::CallStatus::Refused;
-            Json::Value outcome;
-            if (call->outcome()) {
-                (isError ? operation.writeError : operation.writeResult)(call->outcome(), outcome);
-            }
-            event += toText(outcome);
+            const Shape* const shape = isError ? operation.error : operation.result;
+            event += call->outcome() ? toJson(*shape, call->outcome()).view() : "null";
         }
         m_Events.add(event);
     }
     void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override {
-        Json::Value status;
-        m_Type.attributes[m_Type.interface.indexOf(link.attribute())].writeStatus(value->record(), status);
-        m_Events.add(link.attribute().name + (' ' + toText(status)));
+        const Shape& shape = *m_Type.attributes[m_Type.interface.indexOf(link.attribute())].status;
+        m_Events.add(link.attribute().name + (' ' + std::string(toJson(shape, value->record()).view())));
     }
     void subscriptionEnded(const comm::SubscriptionLink& link) override {
         m_Events.add(link.attribute().name + std::string(" ended"));

@@ -8,8 +8,6 @@
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
-#include <json/value.h>
-
 #include <atomic>
 #include <cstddef>
 #include <memory>
@@ -69,7 +67,7 @@ private:
     void signOut(const comm::SubscriptionLink& link) override;
 
     std::shared_ptr<const SignalHandler> registerAt(ConnectionId connection, std::size_t index);
-    void signalArrived(const SignalHandler& source, const Json::Value& args);
+    void signalArrived(const SignalHandler& source, JsonView args);
     void registrationEnded(const SignalHandler& source);
 
     const CalledInterface& m_Type;

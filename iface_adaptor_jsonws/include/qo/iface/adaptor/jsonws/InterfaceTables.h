@@ -11,21 +11,21 @@
 //
 //     constexpr CalledOperation operations[] = {
 //         calledOperation<Lifecycle::GetVersionArg, Lifecycle::GetVersionRes>(),
-//         secret(calledOperation<Lifecycle::LogInArg, Lifecycle::LogInRes, Lifecycle::LogInErr>()),
+//         secret(calledOperation<Lifecycle::SetConfigItemsArg, Lifecycle::SetConfigItemsRes>()),
+//     };
 namespace qo::iface::adaptor::jsonws {
 
-template <class Record>
-bool write(const void* record, Json::Value& json) {
-    return toJson(json, *static_cast<const Record*>(record));
-}
-
-template <class Record>
-bool read(const Json::Value& json, void* record) {
-    return fromJson(json, *static_cast<Record*>(record));
+template <class Error>
+constexpr const Shape* errorShape() {
+    if constexpr (std::is_void_v<Error>) {
+        return nullptr;
+    } else {
+        return &shapeOf<Error>();
+    }
 }
 
 template <class Argument>
-Placement place(const Json::Value& args, const comm::DynamicProxy& implementation, const comm::OperationType& operation,
+Placement place(JsonView args, const comm::DynamicProxy& implementation, const comm::OperationType& operation,
                 std::shared_ptr<comm::ICaller> caller) {
     Argument argument{};
     if (!fromJson(args, argument)) {
@@ -38,30 +38,22 @@ Placement place(const Json::Value& args, const comm::DynamicProxy& implementatio
 
 template <class Argument, class Result, class Error = void>
 constexpr CalledOperation calledOperation() {
-    if constexpr (std::is_void_v<Error>) {
-        return {write<Argument>, read<Result>, nullptr, false};
-    } else {
-        return {write<Argument>, read<Result>, read<Error>, false};
-    }
+    return {&shapeOf<Argument>(), &shapeOf<Result>(), errorShape<Error>(), false};
 }
 
 template <class Status>
 constexpr CalledAttribute calledAttribute() {
-    return {read<Status>, false};
+    return {&shapeOf<Status>(), false};
 }
 
 template <class Argument, class Result, class Error = void>
 constexpr ServedOperation servedOperation() {
-    if constexpr (std::is_void_v<Error>) {
-        return {place<Argument>, write<Result>, nullptr, false};
-    } else {
-        return {place<Argument>, write<Result>, write<Error>, false};
-    }
+    return {place<Argument>, &shapeOf<Result>(), errorShape<Error>(), false};
 }
 
 template <class Status>
 constexpr ServedAttribute servedAttribute() {
-    return {write<Status>, false};
+    return {&shapeOf<Status>(), false};
 }
 
 /// Marks a line whose records have secret members.

@@ -5,8 +5,6 @@
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
-#include <json/value.h>
-
 #include <atomic>
 #include <cstdint>
 #include <map>
@@ -24,12 +22,12 @@ class InterfaceStatusProvider;
 class ProviderBase;
 
 /// What becomes of one request. Exactly one of these is called, on the connection's thread; a handler that is destroyed
-/// before has to end its call by itself.
+/// before has to end its call by itself. A view is valid only during the call.
 class IMethodCallResultHandler {
 public:
     virtual ~IMethodCallResultHandler() = default;
-    virtual void onResult(const Json::Value& args) = 0;
-    virtual void onCustomError(const Json::Value& error) = 0;
+    virtual void onResult(JsonView args) = 0;
+    virtual void onCustomError(JsonView error) = 0;
     virtual void onBuiltinError(BuiltinError error) = 0;  // also when the connection is lost
 };
 
@@ -37,7 +35,7 @@ public:
 class ISignalReceiveHandler {
 public:
     virtual ~ISignalReceiveHandler() = default;
-    virtual void onSignal(const Json::Value& args) = 0;
+    virtual void onSignal(JsonView args) = 0;
     virtual void onRegistrationEnded() = 0;
 };
 
@@ -82,7 +80,7 @@ public:
 
     // ---- For facades. Each is false, and nothing was sent, when the connection isn't open.
 
-    bool callMethod(ConnectionId connection, const MessageAddress& operation, Json::Value args,
+    bool callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
                     std::unique_ptr<IMethodCallResultHandler> handler);
     /// Also false when the connection holds a registration for this attribute; that one stays.
     bool registerSignal(ConnectionId connection, const MessageAddress& attribute,

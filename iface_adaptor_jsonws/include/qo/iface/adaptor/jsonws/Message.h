@@ -1,6 +1,7 @@
 #pragma once
 
-#include <json/value.h>
+#include <qo/iface/adaptor/jsonws/JsonText.h>
+#include <qo/iface/adaptor/jsonws/JsonView.h>
 
 #include <cstdint>
 #include <optional>
@@ -40,32 +41,26 @@ enum class BuiltinError : std::int32_t {
 const char* nameOf(BuiltinError error);
 std::optional<BuiltinError> builtinErrorOf(std::string_view name);
 
-/// The messages, as the text that travels. What is null is left out, except for the args of a request. All functions
-/// here may be called from any thread, and none of them throws for what a value holds.
+/// Writes the messages as they travel. What is null is left out, except for the args of a request. All functions may be
+/// called from any thread. Received messages are read through a JsonDocument.
 namespace message {
 
-std::string request(const MessageAddress& address, Json::Value args, std::uint32_t token);
-std::string result(const MessageAddress& address, Json::Value args, const Json::Value& token);
-std::string customError(const MessageAddress& address, Json::Value error, const Json::Value& token);
+std::string request(const MessageAddress& address, const JsonText& args, std::uint32_t token);
+std::string result(const MessageAddress& address, const JsonText& args, const JsonText& token);
+std::string customError(const MessageAddress& address, const JsonText& error, const JsonText& token);
 std::string methodError(const MessageAddress& address, BuiltinError error, const std::string& description,
-                        const Json::Value& token);
+                        const JsonText& token);
 
 /// An address without a name gives an error that concerns no signal.
 std::string signalError(const MessageAddress& address, BuiltinError error, const std::string& description);
 
-/// A value that isn't valid stands in until there is a real one.
-std::string signal(const MessageAddress& address, Json::Value args, bool valid = true);
+/// Pass valid = false for a default value that is sent before the first real one.
+std::string signal(const MessageAddress& address, const JsonText& args, bool valid = true);
 std::string registration(const MessageAddress& address);
 std::string unregistration(const MessageAddress& address);
 
-/// Reads a received text; false when it isn't JSON.
-bool read(const std::string& text, Json::Value& message);
-
-/// The member, or null when there is none or the value is no object.
-const Json::Value& member(const Json::Value& value, const char* key);
-
 /// A string as it is, null as the empty string, a number or boolean as its text; nothing for an array or object.
-std::optional<std::string> textOf(const Json::Value& value);
+std::optional<std::string> textOf(JsonView value);
 
 /// The text without the member "args", for logs.
 std::string withoutArgs(const std::string& text);

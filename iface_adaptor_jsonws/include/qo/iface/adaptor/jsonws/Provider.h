@@ -7,8 +7,6 @@
 #include <qo/iface/adaptor/jsonws/ProviderBase.h>
 #include <qo/iface/adaptor/jsonws/ServedInterface.h>
 
-#include <json/value.h>
-
 #include <cstddef>
 #include <memory>
 #include <mutex>
@@ -56,12 +54,11 @@ private:
     void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override;
     void subscriptionEnded(const comm::SubscriptionLink& link) override;
 
-    Outcome request(const std::string& method, const Json::Value& args, const Json::Value& token,
-                    ConnectionId connection) override;
+    Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection) override;
     bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) override;
     bool unregisterClient(const std::string& signal, ConnectionId connection) override;
 
-    void answer(const comm::PendingCall& call, const Json::Value& token, ConnectionId connection) const;
+    void answer(const comm::PendingCall& call, const JsonText& token, ConnectionId connection) const;
     std::string signal(std::size_t attribute, const comm::Value& value, bool valid) const;
     void signIn(std::size_t attribute);
     bool addClient(std::size_t attribute, ConnectionId connection, bool forceSend, std::string standIn);

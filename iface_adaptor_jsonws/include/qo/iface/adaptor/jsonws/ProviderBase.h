@@ -3,8 +3,6 @@
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
-#include <json/value.h>
-
 #include <atomic>
 #include <memory>
 #include <string>
@@ -32,8 +30,7 @@ public:
     virtual void registered() {}
 
     /// Each is false when the message couldn't be served; the peer has been told.
-    bool handleRequest(const std::string& method, const Json::Value& args, const Json::Value& token,
-                       ConnectionId connection);
+    bool handleRequest(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection);
     bool handleRegister(const std::string& signal, bool forceSend, ConnectionId connection);
     bool handleUnregister(const std::string& signal, ConnectionId connection);
 
@@ -50,7 +47,7 @@ protected:
           m_Component(std::move(component)),
           m_Interface(std::move(interface)) {}
 
-    virtual Outcome request(const std::string& method, const Json::Value& args, const Json::Value& token,
+    virtual Outcome request(const std::string& method, JsonView args, const JsonText& token,
                             ConnectionId connection) = 0;
 
     /// These are false when there is no such signal.

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <qo/iface/adaptor/jsonws/JsonView.h>
+
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qo::iface::adaptor::jsonws {
+
+/// A received text, checked and indexed, so that its values can be read straight into records. It takes a copy of the
+/// text, four bytes for each small number and twelve for any other value. Constant once it is made.
+///
+///     const JsonDocument document(text);
+///     if (document.isValid()) {
+///         fromJson(document.root()["args"], result);
+///     }
+///
+/// Valid is what jsoncpp's reader accepts with its default settings, within the limits below. Strict JSON is parsed by
+/// RapidJSON, which is many times faster; jsoncpp judges all the rest, such as texts with comments.
+class JsonDocument {
+public:
+    /// Enough for a byte stream that fills the largest message.
+    static constexpr std::size_t MaxValues = 10'000'000;
+    /// Of those: strings, names of members, arrays, objects, and numbers that are negative, large or real.
+    static constexpr std::size_t MaxWideValues = 1'000'000;
+    /// Commas and opening brackets in a text that isn't strict JSON. jsoncpp needs 100 bytes for each value.
+    static constexpr std::size_t MaxLenientValues = 250'000;
+
+    explicit JsonDocument(std::string_view text);
+    ~JsonDocument();
+    JsonDocument(const JsonDocument&) = delete;
+    JsonDocument& operator=(const JsonDocument&) = delete;
+
+    /// False when the text isn't JSON, is beyond a limit, or there was no memory for it.
+    bool isValid() const { return !m_Words.empty(); }
+
+    /// Null when the document isn't valid.
+    JsonView root() const { return isValid() ? JsonView(m_Words.data()) : JsonView(); }
+
+private:
+    class Builder;
+
+    bool read(std::string_view text);
+
+    std::vector<JsonView::Word> m_Words;
+    // The strings point into one of these two.
+    std::string m_Text;
+    std::unique_ptr<Json::Value> m_Lenient;
+};
+
+}  // namespace qo::iface::adaptor::jsonws
