@@ -3,41 +3,38 @@
 #include "Recorder.h"
 #include "exec/AgentProvider.h"
 
-#include <qo/base/os/ThreadName.h>
-
 namespace qo::core {
 
 Agents::Watchdog::Watchdog(const Agents& agents, std::chrono::milliseconds cycle,
                            std::chrono::milliseconds statisticsCycle)
     : m_Agents(agents),
       m_Cycle(cycle),
-      m_StatisticsCycle(statisticsCycle),
-      m_Thread([this] { watch(); }) {}
-
-Agents::Watchdog::~Watchdog() {
-    {
-        const std::lock_guard lock(m_Mutex);
-        m_Stop = true;
-    }
-    m_Wake.notify_one();
-    m_Thread.join();
+      m_StatisticsCycle(statisticsCycle) {
+    m_Thread.start(
+        [this] {
+            watchOneCycle();
+            return true;
+        },
+        [this] { wake(); });
 }
 
-void Agents::Watchdog::watch() {
-    base::os::setSystemThreadName("watchdog");
-    std::chrono::milliseconds sinceStatistics{0};
-    std::unique_lock lock(m_Mutex);
-    while (!m_Stop) {
-        reportOverdueJobs();
-        if (m_StatisticsCycle.count() != 0) {
-            if (sinceStatistics >= m_StatisticsCycle) {
-                m_Agents.printStatistics();
-                sinceStatistics = {};
-            }
-            sinceStatistics += m_Cycle;
+void Agents::Watchdog::watchOneCycle() {
+    reportOverdueJobs();
+    if (m_StatisticsCycle.count() != 0) {
+        if (m_SinceStatistics >= m_StatisticsCycle) {
+            m_Agents.printStatistics();
+            m_SinceStatistics = {};
         }
-        m_Wake.wait_for(lock, m_Cycle, [this] { return m_Stop; });
+        m_SinceStatistics += m_Cycle;
     }
+    std::unique_lock lock(m_Mutex);
+    m_Wake.wait_for(lock, m_Cycle, [this] { return m_Stop; });
+}
+
+void Agents::Watchdog::wake() {
+    const std::lock_guard lock(m_Mutex);
+    m_Stop = true;
+    m_Wake.notify_one();
 }
 
 void Agents::Watchdog::reportOverdueJobs() const {

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <qo/base/log/Context.h>
+#include <qo/base/os/BoostThread.h>
 #include <qo/core/Agents.h>
 
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 namespace qo::core {
 
@@ -16,21 +16,22 @@ class Agents::Watchdog {
 public:
     /// Throws std::system_error when there is no thread to be had. The agents outlive their watchdog.
     Watchdog(const Agents& agents, std::chrono::milliseconds cycle, std::chrono::milliseconds statisticsCycle);
-    ~Watchdog();
 
 private:
-    void watch();
+    void watchOneCycle();
+    void wake();
     void reportOverdueJobs() const;
 
     const base::log::ContextStandard m_Log{typeid(Watchdog)};
     const Agents& m_Agents;
     const std::chrono::milliseconds m_Cycle;
     const std::chrono::milliseconds m_StatisticsCycle;  // 0: none
+    std::chrono::milliseconds m_SinceStatistics{0};     // the thread alone
 
     std::mutex m_Mutex;  // guards m_Stop
     std::condition_variable m_Wake;
     bool m_Stop = false;
-    std::thread m_Thread;
+    base::os::BoostThread m_Thread{"watchdog"};  // last: it uses the others
 };
 
 }  // namespace qo::core
