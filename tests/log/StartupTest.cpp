@@ -46,6 +46,39 @@ TEST_F(StartupTest, TheFirstThousandRecordsWaitForTheLogger) {
     EXPECT_THAT(m_Logger->takeTexts(), ElementsAre(summary(0, 200)));
 }
 
+TEST_F(StartupTest, TheReplayEndsThoughRecordsComeFasterThanTheyAreTaken) {
+    // Logs twice for each record that it takes, as busy threads would.
+    struct SlowLogger final : RecordingLogger {
+        void logText(const RecordHead& head, std::string_view text, std::string_view summary) override {
+            RecordingLogger::logText(head, text, summary);
+            if (head.anchor->name == context.getName() && ++taken < 5000) {
+                context.error("more");
+                context.error("more");
+            }
+        }
+        const Context context{"early", 0xD0F};
+        int taken = 0;
+    };
+    const auto logger = std::make_shared<SlowLogger>();
+    m_Log.error("first");
+    installLogger(logger);
+    EXPECT_EQ(logger->taken, 1000);
+    EXPECT_EQ(logger->takeTexts().back(), summary(0, 1001));
+}
+
+TEST_F(StartupTest, StartsAndStopsWithoutAnOutputLeaveNothingBehind) {
+    for (int i = 0; i < 1000; ++i) {
+        m_Log.error("fills the queue");
+    }
+    for (int start = 0; start < 50; ++start) {
+        setContextLogging({});
+        m_Log.error("lost");
+    }
+    installLogger(m_Logger);
+    // Of the kept records, and as it is now.
+    EXPECT_THAT(m_Logger->takeAnnouncements(), testing::Contains("early d0f ").Times(2));
+}
+
 TEST_F(StartupTest, StructuredRecordsWaitAsBytes) {
     NThreadName::ThreadName small;
     small.set_name("main");

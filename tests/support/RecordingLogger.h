@@ -24,7 +24,7 @@
 namespace qo::base::log {
 
 /// Keeps what reaches the message logger. Thread-safe. Tests of anything but the log itself use LogRecorder.
-class RecordingLogger final : public IMessageLogger {
+class RecordingLogger : public IMessageLogger {
 public:
     struct Record {
         std::string level;  // "WARN"

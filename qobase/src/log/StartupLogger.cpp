@@ -21,41 +21,52 @@ void StartupLogger::Binary::sendTo(IMessageLogger& logger) const {
     logger.logBinary(head, typeId, data);
 }
 
-void StartupLogger::Waiting::sendTo(IMessageLogger& logger) const {
-    for (const auto& [anchor, registration] : registrations) {
-        logger.registerContext(anchor, registration.level, registration.enabled);
+void StartupLogger::Introduction::sendTo(IMessageLogger& logger, const AnchorPtr& anchor) const {
+    if (registration) {
+        logger.registerContext(anchor, registration->level, registration->enabled);
     }
-    for (const auto& [anchor, announcement] : announcements) {
-        logger.announceContext(announcement.head, announcement.mask, announcement.pattern);
-    }
-    for (const Record& record : records) {
-        std::visit([&logger](const auto& kind) { kind.sendTo(logger); }, record);
+    if (announcement) {
+        RecordHead head = announcement->head;
+        head.anchor = anchor;
+        logger.announceContext(head, announcement->mask, announcement->pattern);
     }
 }
 
 void StartupLogger::replay(const std::shared_ptr<IMessageLogger>& logger) {
-    sendSummary(*logger);
-    while (true) {
-        Waiting waiting;
-        {
-            const std::lock_guard lock(m_Mutex);
-            if (m_Waiting.isEmpty()) {
-                m_Target = logger;
-                return;
-            }
-            std::swap(waiting, m_Waiting);
+    std::unique_lock lock(m_Mutex);
+    m_Target = logger;
+    const auto introductions = std::exchange(m_Introductions, {});
+    const std::size_t saved = m_Records.size();
+    const std::uint32_t lostBefore = m_Lost;
+    lock.unlock();
+
+    sendSummary(*logger, saved, lostBefore);
+    for (const auto& [anchor, introduction] : introductions) {
+        introduction.sendTo(*logger, anchor);
+    }
+    for (auto records = takeRecords(); !records.empty(); records = takeRecords()) {
+        for (const Record& record : records) {
+            std::visit([&logger](const auto& kind) { kind.sendTo(*logger); }, record);
         }
-        waiting.sendTo(*logger);
+    }
+
+    lock.lock();
+    const std::uint32_t lost = m_Lost;
+    lock.unlock();
+    if (lost != lostBefore) {
+        sendSummary(*logger, 0, lost);
     }
 }
 
-void StartupLogger::sendSummary(IMessageLogger& logger) {
-    std::string text;
-    {
-        const std::lock_guard lock(m_Mutex);
-        text = "Queue saved:" + std::to_string(m_Waiting.records.size()) + " lost:" + std::to_string(m_Lost) +
-               " (startup)";
-    }
+// Finding none ends the replay.
+std::deque<StartupLogger::Record> StartupLogger::takeRecords() {
+    const std::lock_guard lock(m_Mutex);
+    m_IsReplayed = m_Records.empty();
+    return std::exchange(m_Records, {});
+}
+
+void StartupLogger::sendSummary(IMessageLogger& logger, std::size_t saved, std::uint32_t lost) {
+    const std::string text = "Queue saved:" + std::to_string(saved) + " lost:" + std::to_string(lost) + " (startup)";
     ContextImplementation& context =
         Globals::get().findContext(prepareContextName(typeid(StartupLogger).name()), flag::standardMask);
     context.ensureRegistered();
@@ -68,14 +79,26 @@ void StartupLogger::sendSummary(IMessageLogger& logger) {
 
 void StartupLogger::keep(const Record& record) {
     std::unique_lock lock(m_Mutex);
-    if (const auto target = m_Target) {
+    if (m_IsReplayed) {
+        const auto target = m_Target;
         lock.unlock();
         std::visit([&target](const auto& kind) { kind.sendTo(*target); }, record);
-    } else if (m_Waiting.records.size() < m_Capacity) {
-        m_Waiting.records.push_back(record);
+    } else if (m_EverKept < m_Capacity) {
+        ++m_EverKept;
+        m_Records.push_back(record);
     } else {
         ++m_Lost;
     }
+}
+
+StartupLogger::Introduction& StartupLogger::introductionOf(const AnchorPtr& anchor) {
+    if (m_Introductions.count(anchor) == 0) {
+        // Contexts get new anchors with each registry. Forget those that neither a context nor a record holds.
+        for (auto entry = m_Introductions.begin(); entry != m_Introductions.end();) {
+            entry = entry->first.use_count() == 1 ? m_Introductions.erase(entry) : std::next(entry);
+        }
+    }
+    return m_Introductions[anchor];
 }
 
 void StartupLogger::registerContext(const AnchorPtr& anchor, int level, bool enabled) {
@@ -85,7 +108,7 @@ void StartupLogger::registerContext(const AnchorPtr& anchor, int level, bool ena
         target->registerContext(anchor, level, enabled);
         return;
     }
-    m_Waiting.registrations[anchor] = {level, enabled};
+    introductionOf(anchor).registration = {level, enabled};
 }
 
 bool StartupLogger::announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) {
@@ -94,7 +117,8 @@ bool StartupLogger::announceContext(const RecordHead& head, std::uint16_t mask, 
         lock.unlock();
         return target->announceContext(head, mask, pattern);
     }
-    m_Waiting.announcements.insert_or_assign(head.anchor, Announcement{head, mask, std::string(pattern)});
+    introductionOf(head.anchor).announcement = {
+        {nullptr, head.level, head.timestamp, head.tender}, mask, std::string(pattern)};
     return true;
 }
 

@@ -7,19 +7,22 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <variant>
 
 namespace qo::base::log {
 
-/// Keeps the first records of the process until a real message logger is installed, and passes on to that one what
-/// still comes afterwards.
+/// Keeps the first records of the process until a message logger is installed, and forwards those that still arrive
+/// afterwards. Thread-safe.
 class StartupLogger final : public IMessageLogger {
 public:
+    /// `capacity` limits the records that are ever kept, not those kept at a time.
     explicit StartupLogger(std::size_t capacity) : m_Capacity(capacity) {}
 
     /// Hands everything kept to the new logger, in order. When it returns, further records go there directly.
+    /// Records logged meanwhile queue up behind the older ones; the capacity keeps that from going on for ever.
     void replay(const std::shared_ptr<IMessageLogger>& logger);
 
     void registerContext(const AnchorPtr& anchor, int level, bool enabled) override;
@@ -34,9 +37,15 @@ private:
         bool enabled;
     };
     struct Announcement {
-        RecordHead head;
+        RecordHead head;  // without its anchor
         std::uint16_t mask;
         std::string pattern;
+    };
+    /// The latest that a context has said about itself.
+    struct Introduction {
+        std::optional<Registration> registration;
+        std::optional<Announcement> announcement;
+        void sendTo(IMessageLogger& logger, const AnchorPtr& anchor) const;
     };
     struct Text {
         RecordHead head;
@@ -52,27 +61,22 @@ private:
     };
     using Record = std::variant<Text, Binary>;
 
-    /// What waits for the real logger.
-    struct Waiting {
-        /// The last of each context. They go first and take no room from the records.
-        std::map<AnchorPtr, Registration> registrations;
-        std::map<AnchorPtr, Announcement> announcements;
-        std::deque<Record> records;
-
-        bool isEmpty() const { return registrations.empty() && announcements.empty() && records.empty(); }
-        void sendTo(IMessageLogger& logger) const;
-    };
-
-    void sendSummary(IMessageLogger& logger);
+    void sendSummary(IMessageLogger& logger, std::size_t saved, std::uint32_t lost);
+    std::deque<Record> takeRecords();
     void keep(const Record& record);
+    /// Call with the mutex held.
+    Introduction& introductionOf(const AnchorPtr& anchor);
 
     const std::size_t m_Capacity;
 
     /// Guards all below; never held while another logger works.
     std::mutex m_Mutex;
-    Waiting m_Waiting;
+    std::map<AnchorPtr, Introduction> m_Introductions;  // replayed first; they don't count as records
+    std::deque<Record> m_Records;
+    std::size_t m_EverKept = 0;
     std::uint32_t m_Lost = 0;
-    std::shared_ptr<IMessageLogger> m_Target;  // set once nothing is left to replay
+    std::shared_ptr<IMessageLogger> m_Target;  // set when the replay begins
+    bool m_IsReplayed = false;
 };
 
 }  // namespace qo::base::log
