@@ -1,7 +1,6 @@
 #include "DltLibraryLogger.h"
 
-#include "DltFormat.h"
-
+#include <qo/base/log/DltFormat.h>
 #include <qo/base/log/Initialization.h>
 #include <qo/base/log/Level.h>
 

@@ -1,5 +1,5 @@
-#include "DltFormat.h"
-
+#include <qo/base/log/Bytes.h>
+#include <qo/base/log/DltFormat.h>
 #include <qo/base/log/DltMessage.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/strings/Text.h>
@@ -11,24 +11,6 @@
 namespace qo::base::log {
 
 namespace {
-
-constexpr std::string_view storagePattern = "DLT\x01";
-constexpr std::size_t storageHeaderSize = 16;
-
-// The bits of the first byte of a message.
-constexpr unsigned hasExtendedHeader = 0x01;
-constexpr unsigned isBigEndian = 0x02;
-constexpr unsigned hasEcuId = 0x04;
-constexpr unsigned hasSessionId = 0x08;
-constexpr unsigned hasTimestamp = 0x10;
-
-std::uint64_t fromLittleEndian(std::string_view bytes) {
-    std::uint64_t value = 0;
-    for (std::size_t i = 0; i < bytes.size() && i < sizeof(value); ++i) {
-        value |= std::uint64_t{static_cast<unsigned char>(bytes[i])} << (8 * i);
-    }
-    return value;
-}
 
 std::int64_t signedFromLittleEndian(std::string_view bytes) {
     if (bytes.empty()) {
@@ -53,15 +35,8 @@ public:
         return field;
     }
     std::uint32_t takeNumber(std::size_t size) { return static_cast<std::uint32_t>(fromLittleEndian(take(size))); }
-    std::uint32_t takeBigEndian(std::size_t size) {
-        std::string bytes(take(size));
-        std::reverse(bytes.begin(), bytes.end());
-        return static_cast<std::uint32_t>(fromLittleEndian(bytes));
-    }
-    std::string takeId() {
-        const std::string_view id = take(4);
-        return std::string(id.substr(0, id.find('\0')));
-    }
+    std::uint32_t takeBigEndian(std::size_t size) { return static_cast<std::uint32_t>(fromBigEndian(take(size))); }
+    std::string takeId() { return readFixedString(take(dlt::idSize)); }
     std::string takeRest() { return std::string(take(m_Bytes.size())); }
 
     void fail() { m_IsSound = false; }
@@ -153,7 +128,7 @@ void takeExtendedHeader(Reader& reader, DltMessage& message, bool& isVerbose, un
 }  // namespace
 
 std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
-    const std::size_t start = strings::startsWith(bytes, storagePattern) ? storageHeaderSize : 0;
+    const std::size_t start = strings::startsWith(bytes, dlt::storagePattern) ? dlt::storageHeaderSize : 0;
     if (bytes.size() < start + 4) {
         return {};
     }
@@ -166,19 +141,19 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
     const unsigned flags = reader.takeNumber(1);
     message.counter = static_cast<std::uint8_t>(reader.takeNumber(1));
     reader.take(2);
-    message.ecuId = flags & hasEcuId ? reader.takeId() : std::string();
-    message.sessionId = flags & hasSessionId ? reader.takeBigEndian(4) : 0;
-    message.timestamp = flags & hasTimestamp ? reader.takeBigEndian(4) : 0;
+    message.ecuId = flags & dlt::hasEcuId ? reader.takeId() : std::string();
+    message.sessionId = flags & dlt::hasSessionId ? reader.takeBigEndian(4) : 0;
+    message.timestamp = flags & dlt::hasTimestamp ? reader.takeBigEndian(4) : 0;
 
     bool isVerbose = false;
     unsigned argumentCount = 0;
-    if (flags & hasExtendedHeader) {
+    if (flags & dlt::hasExtendedHeader) {
         takeExtendedHeader(reader, message, isVerbose, argumentCount);
     }
     if (!isVerbose) {
-        message.textId = flags & isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
+        message.textId = flags & dlt::isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
         message.textData = reader.takeRest();
-    } else if (flags & isBigEndian) {
+    } else if (flags & dlt::isBigEndian) {
         return {};  // nobody sends arguments this way
     }
     for (unsigned index = 0; index < argumentCount && isVerbose && reader.isSound(); ++index) {
@@ -196,11 +171,10 @@ std::string DltMessage::Argument::toString() const {
         return {};
     }
     if (type & dlt::bytes) {
-        return '[' + strings::toHex(payload) + ']';
+        return '[' + bytesToHex(payload) + ']';
     }
     if (type & (dlt::text | dlt::traceInfo)) {
-        const std::string_view text = strings::trimRight(payload, std::string_view("\0", 1));
-        return std::string(strings::trimRight(text, "\r\n"));
+        return bytesToText(payload);
     }
     if (type & dlt::boolean) {
         return payload[0] ? "true" : "false";
@@ -213,7 +187,7 @@ std::string DltMessage::Argument::toString() const {
 
 std::string DltMessage::getText() const {
     if (textId) {
-        return "ID=" + std::to_string(*textId) + ' ' + strings::toHex(textData);
+        return "ID=" + std::to_string(*textId) + ' ' + bytesToHex(textData);
     }
     std::string result;
     for (const Argument& argument : arguments) {

@@ -1,7 +1,8 @@
 #include "DltStreamLogger.h"
 
-#include "DltFormat.h"
 #include "DltRecord.h"
+
+#include <qo/base/log/DltFormat.h>
 
 namespace qo::base::log {
 

@@ -1,3 +1,5 @@
+#include <qo/base/log/Bytes.h>
+#include <qo/base/log/DltFormat.h>
 #include <qo/base/log/DltFraming.h>
 
 #include <chrono>
@@ -6,26 +8,13 @@ namespace qo::base::log {
 
 namespace {
 
-constexpr std::size_t idSize = 4;
-constexpr std::size_t storageHeaderSize = 16;
-constexpr std::size_t startSize = 4;
-
-// There is an extended header, and the record begins with an ECU id and a timestamp.
-constexpr char headerType = 0x15;
-
-void appendLittleEndian(std::string& bytes, std::uint32_t value) {
-    for (int shift = 0; shift < 32; shift += 8) {
-        bytes += static_cast<char>(value >> shift);
-    }
-}
-
 // The time is that of the monotonic clock, as in the records themselves, to the millisecond.
 void appendStorageHeader(std::string& frame, const std::string& ecuId) {
     using namespace std::chrono;
     const auto now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-    frame += "DLT\x01";
-    appendLittleEndian(frame, static_cast<std::uint32_t>(now / 1000));
-    appendLittleEndian(frame, static_cast<std::uint32_t>(now % 1000 * 1000));
+    frame += dlt::storagePattern;
+    appendLittleEndian(frame, now / 1000, 4);
+    appendLittleEndian(frame, now % 1000 * 1000, 4);
     frame += ecuId;
 }
 
@@ -33,22 +22,20 @@ void appendStorageHeader(std::string& frame, const std::string& ecuId) {
 
 DltFraming::DltFraming(bool withStorageHeader, std::string_view ecuId) {
     if (withStorageHeader) {
-        m_EcuId = ecuId.substr(0, idSize);
-        m_EcuId.resize(idSize);
+        writeFixedString(m_EcuId, ecuId, dlt::idSize);
     }
 }
 
 std::string DltFraming::operator()(std::string_view record) {
-    const std::size_t length = startSize + record.size();
+    const std::size_t length = dlt::startSize + record.size();
     std::string frame;
-    frame.reserve(storageHeaderSize + length);
+    frame.reserve(dlt::storageHeaderSize + length);
     if (!m_EcuId.empty()) {
         appendStorageHeader(frame, m_EcuId);
     }
-    frame += headerType;
+    frame += static_cast<char>(dlt::headerType);
     frame += static_cast<char>(m_Counter++);
-    frame += static_cast<char>(length >> 8);
-    frame += static_cast<char>(length);
+    appendBigEndian(frame, length, 2);
     frame += record;
     return frame;
 }
