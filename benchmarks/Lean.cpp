@@ -3,13 +3,16 @@
 #include <boost/asio/post.hpp>
 #include <json/reader.h>
 #include <json/writer.h>
+#include <pthread.h>
 #include <websocketpp/client.hpp>
 #include <websocketpp/config/asio_no_tls.hpp>
 #include <websocketpp/config/asio_no_tls_client.hpp>
 #include <websocketpp/random/none.hpp>
 #include <websocketpp/server.hpp>
 
+#include <array>
 #include <atomic>
+#include <ctime>
 #include <future>
 #include <set>
 #include <thread>
@@ -60,6 +63,14 @@ protected:
         m_Thread.join();
     }
 
+    std::chrono::nanoseconds threadTime() {
+        clockid_t clock{};
+        timespec time{};
+        pthread_getcpuclockid(m_Thread.native_handle(), &clock);
+        clock_gettime(clock, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+
     void sendAtOnce(const Handle& handle) {
         m_WebSocket.get_con_from_hdl(handle)->get_raw_socket().set_option(boost::asio::ip::tcp::no_delay(true));
     }
@@ -87,6 +98,8 @@ public:
         run();
     }
     ~Endpoint() { end(); }
+
+    using Loop::threadTime;
 
     std::string url() {
         boost::system::error_code error;
@@ -141,13 +154,16 @@ Server::~Server() = default;
 std::string Server::url() const {
     return m_Endpoint->url();
 }
+std::chrono::nanoseconds Server::cpuTime() const {
+    return m_Endpoint->threadTime();
+}
 void Server::publish(const std::string& text) {
     m_Endpoint->publish(text);
 }
 
 class Client::Endpoint : Loop<websocketpp::client<ClientConfig>> {
 public:
-    Endpoint(const std::string& url, std::function<void(const Version&)> answered) : m_Answered(std::move(answered)) {
+    Endpoint(const std::string& url, Answered answered) : m_Answered(std::move(answered)) {
         std::promise<void> open;
         m_WebSocket.set_open_handler([&](const Handle& handle) {
             sendAtOnce(handle);
@@ -164,34 +180,38 @@ public:
     }
     ~Endpoint() { end(); }
 
-    void getVersion() {
+    void getVersion(void* context) {
+        const Json::UInt token = ++m_LastToken;
+        m_Contexts[token % m_Contexts.size()] = context;
         Json::Value message(Json::objectValue);
         message["type"] = "request";
         message["component"] = "DuvodarUD";
         message["method"] = std::string(lifecycle) + ".GetVersion";
         message["args"] = Json::Value();
-        message["token"] = ++m_LastToken;
+        message["token"] = token;
         m_WebSocket.send(m_Connection, write(message), text);
     }
 
 private:
     void received(const Json::Value& message) {
         const Json::Value& version = message["args"]["apiVersion"];
-        m_Answered({static_cast<std::uint8_t>(version["MajorNum"].asUInt()),
+        m_Answered(m_Contexts[message["token"].asUInt() % m_Contexts.size()],
+                   {static_cast<std::uint8_t>(version["MajorNum"].asUInt()),
                     static_cast<std::uint8_t>(version["MinorNum"].asUInt()),
                     static_cast<std::uint8_t>(version["MicroNum"].asUInt()), version["VersionString"].asString()});
     }
 
-    const std::function<void(const Version&)> m_Answered;
+    const Answered m_Answered;
     Handle m_Connection;
     std::atomic<Json::UInt> m_LastToken{0};
+    std::array<void*, 4096> m_Contexts{};  // by token
 };
 
-Client::Client(const std::string& url, std::function<void(const Version&)> answered)
+Client::Client(const std::string& url, Answered answered)
     : m_Endpoint(std::make_unique<Endpoint>(url, std::move(answered))) {}
 Client::~Client() = default;
-void Client::getVersion() {
-    m_Endpoint->getVersion();
+void Client::getVersion(void* context) {
+    m_Endpoint->getVersion(context);
 }
 
 }  // namespace lean

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -15,6 +16,9 @@ public:
     ~Server();
 
     std::string url() const;
+
+    /// What its thread has used so far.
+    std::chrono::nanoseconds cpuTime() const;
 
     /// Sends the text to every peer. From any thread.
     void publish(const std::string& text);
@@ -35,12 +39,14 @@ public:
         std::string text;
     };
 
+    using Answered = std::function<void(void* context, const Version&)>;
+
     /// Returns when connected. Each answer is given to the callable, on the client's thread.
-    Client(const std::string& url, std::function<void(const Version&)> answered);
+    Client(const std::string& url, Answered answered);
     ~Client();
 
-    /// From any thread.
-    void getVersion();
+    /// From any thread. Keep fewer than 4096 calls in flight.
+    void getVersion(void* context);
 
 private:
     class Endpoint;

@@ -16,11 +16,13 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <functional>
 #include <future>
 #include <memory>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -38,35 +40,38 @@ double median(std::vector<double>& values) {
     return *middle;
 }
 
-/// Keeps a number of calls in flight: each answer sends the next call.
+/// The calls of one thread. Keeps a number of them in flight: each answer sends the next call.
 class Traffic {
 public:
-    explicit Traffic(std::function<void()> call) : m_Call(std::move(call)) {}
+    /// The callable makes one call, with this object as its context.
+    explicit Traffic(std::function<void(void*)> call) : m_Call(std::move(call)) {}
 
     /// Returns after the last answer.
     void run(int calls, int inFlight) {
-        std::promise<void> done;
-        m_Done = &done;
+        m_Done = {};
+        auto done = m_Done.get_future();
         m_ToAnswer = calls;
         m_ToSend = calls - inFlight;
         for (int call = 0; call < inFlight; ++call) {
-            m_Call();
+            m_Call(this);
         }
-        done.get_future().wait();
+        done.wait();
     }
 
-    void answered() {
-        if (m_ToSend-- > 0) {
-            m_Call();
+    static void answered(void* context) {
+        auto& traffic = *static_cast<Traffic*>(context);
+        if (traffic.m_ToSend-- > 0) {
+            traffic.m_Call(context);
         }
-        if (--m_ToAnswer == 0) {
-            m_Done->set_value();
+        if (--traffic.m_ToAnswer == 0) {
+            auto done = std::move(traffic.m_Done);
+            done.set_value();
         }
     }
 
 private:
-    const std::function<void()> m_Call;
-    std::promise<void>* m_Done = nullptr;
+    const std::function<void(void*)> m_Call;
+    std::promise<void> m_Done;
     std::atomic<int> m_ToSend{0};
     std::atomic<int> m_ToAnswer{0};
 };
@@ -93,7 +98,7 @@ qo::sdk::DuvodarUDImpl& sdk() {
 /// An application's Lifecycle object, and what it hears.
 class Listener final : public Lifecycle::IListener {
 public:
-    explicit Listener(std::function<void()> heard) : m_Heard(std::move(heard)), m_Lifecycle(sdk().getLifecycle()) {
+    explicit Listener(std::function<void(void*)> heard) : m_Heard(std::move(heard)), m_Lifecycle(sdk().getLifecycle()) {
         m_Lifecycle->addListener(this);
         m_Available.get_future().wait();
     }
@@ -103,16 +108,16 @@ public:
 
 private:
     void onAvailable(Lifecycle*) override { m_Available.set_value(); }
-    void onGetVersionAnswered(void*, const CommonTypes::Version& version) override {
+    void onGetVersionAnswered(void* context, const CommonTypes::Version& version) override {
         benchmark::DoNotOptimize(version.MajorNum);
-        m_Heard();
+        m_Heard(context);
     }
     void onConfigItemsChanged(const std::string&, const ConfigurationInfos::ConfigItemsGetResult& items) override {
         benchmark::DoNotOptimize(items.configItems.size());
-        m_Heard();
+        m_Heard(nullptr);
     }
 
-    const std::function<void()> m_Heard;
+    const std::function<void(void*)> m_Heard;
     std::promise<void> m_Available;
     Lifecycle* const m_Lifecycle;
 };
@@ -141,16 +146,14 @@ void footprint(benchmark::State& state) {
     server();
     const Usage before = Usage::now();
     for (auto _ : state) {
-        Traffic* calls = nullptr;
-        Listener listener([&] { calls->answered(); });
+        Listener listener(Traffic::answered);
         auto* const cluster = sdk().getCluster();
         auto* const can = sdk().getWrapperCanControl();
         const Usage started = Usage::now();
         state.counters["megabytes"] = started.megabytes - before.megabytes;
         state.counters["threads"] = started.threads - before.threads;
 
-        Traffic traffic([&] { listener.lifecycle().GetVersion(nullptr); });
-        calls = &traffic;
+        Traffic traffic([&](void* context) { listener.lifecycle().GetVersion(context); });
         traffic.run(10'000, 10);  // queues and buffers get their usual size
         std::vector<double> left;
         for (int round = 0; round < 9; ++round) {
@@ -165,36 +168,73 @@ void footprint(benchmark::State& state) {
 }
 BENCHMARK(footprint)->Iterations(1)->Repetitions(1);
 
-/// GetVersion from both sides in turn: the median time of a call. In a burst, a number of calls is in flight, and each
-/// answer sends the next one from its callback.
-void getVersion(benchmark::State& state, int callsInBurst, int inFlight) {
-    constexpr int callsInTurn = 4000;
-    Traffic* heard = nullptr;
-    lean::Client client(server().url(), [&](const lean::Client::Version&) { heard->answered(); });
-    Listener listener([&] { heard->answered(); });
-    Traffic lean([&] { client.getVersion(); });
-    Traffic library([&] { listener.lifecycle().GetVersion(nullptr); });
-    std::vector<double> leanTimes;
-    std::vector<double> libraryTimes;
-    const auto measure = [&](Traffic& traffic, std::vector<double>& times) {
-        heard = &traffic;
-        for (int burst = 0; burst < callsInTurn / callsInBurst; ++burst) {
-            const auto start = Clock::now();
-            traffic.run(callsInBurst, inFlight);
-            times.push_back(Microseconds(Clock::now() - start).count() / callsInBurst);
+/// How calls are made: each thread runs bursts, one after the other, and waits for the last answer of each. Within a
+/// burst, each answer sends the next call from its callback.
+struct Load {
+    int threads;
+    int callsInBurst;
+    int inFlight;
+};
+
+/// What a call took on one side of the comparison, in each turn.
+class Side {
+public:
+    explicit Side(std::function<void(void*)> call) : m_Call(std::move(call)) {}
+
+    void takeTurn(const Load& load) {
+        const int bursts = 4000 / load.callsInBurst;
+        const double calls = bursts * load.callsInBurst * load.threads;
+        std::vector<std::thread> threads;
+        const auto cpuBefore = cpuTime();
+        const auto start = Clock::now();
+        for (int thread = 0; thread < load.threads; ++thread) {
+            threads.emplace_back([&] {
+                Traffic traffic(m_Call);
+                for (int burst = 0; burst < bursts; ++burst) {
+                    traffic.run(load.callsInBurst, load.inFlight);
+                }
+            });
         }
-    };
-    for (auto _ : state) {
-        measure(lean, leanTimes);
-        measure(library, libraryTimes);
+        for (auto& thread : threads) {
+            thread.join();
+        }
+        times.push_back(Microseconds(Clock::now() - start).count() / calls);
+        cpuTimes.push_back((cpuTime() - cpuBefore).count() / calls);
     }
-    state.counters["lean_us"] = median(leanTimes);
-    state.counters["library_us"] = median(libraryTimes);
-    state.counters["ratio"] = median(libraryTimes) / median(leanTimes);
+
+    std::vector<double> times;
+    std::vector<double> cpuTimes;
+
+private:
+    /// Of all threads but the server's.
+    static Microseconds cpuTime() {
+        return std::chrono::duration<double>(static_cast<double>(std::clock()) / CLOCKS_PER_SEC) - server().cpuTime();
+    }
+
+    const std::function<void(void*)> m_Call;
+};
+
+/// GetVersion from both sides in turn: the median time of a call, and its CPU time.
+void getVersion(benchmark::State& state, Load load) {
+    lean::Client client(server().url(),
+                        [](void* context, const lean::Client::Version&) { Traffic::answered(context); });
+    Listener listener(Traffic::answered);
+    Side lean([&](void* context) { client.getVersion(context); });
+    Side library([&](void* context) { listener.lifecycle().GetVersion(context); });
+    for (auto _ : state) {
+        lean.takeTurn(load);
+        library.takeTurn(load);
+    }
+    state.counters["lean_us"] = median(lean.times);
+    state.counters["library_us"] = median(library.times);
+    state.counters["ratio"] = median(library.times) / median(lean.times);
+    state.counters["cpu_lean_us"] = median(lean.cpuTimes);
+    state.counters["cpu_library_us"] = median(library.cpuTimes);
 }
-BENCHMARK_CAPTURE(getVersion, by a thread that waits, 1, 1)->UseRealTime();
-BENCHMARK_CAPTURE(getVersion, one from the callback of the other, 20, 1)->UseRealTime();
-BENCHMARK_CAPTURE(getVersion, 64 in flight, 1000, 64)->UseRealTime();
+BENCHMARK_CAPTURE(getVersion, one from the callback of the other, Load{1, 1000, 1})->UseRealTime()->MinTime(3);
+BENCHMARK_CAPTURE(getVersion, by a thread that waits, Load{1, 1, 1})->UseRealTime()->MinTime(3);
+BENCHMARK_CAPTURE(getVersion, 64 in flight, Load{1, 4000, 64})->UseRealTime()->MinTime(2);
+BENCHMARK_CAPTURE(getVersion, 4 threads with 64 in flight each, Load{4, 64, 64})->UseRealTime()->MinTime(2);
 
 /// A value as large as 100 places: a message of some 90 KB.
 std::string largeSignal() {
@@ -228,7 +268,7 @@ void signal(benchmark::State& state) {
     };
     std::vector<std::unique_ptr<Listener>> listeners;
     for (int index = 0; index < count; ++index) {
-        listeners.push_back(std::make_unique<Listener>([&] {
+        listeners.push_back(std::make_unique<Listener>([&](void*) {
             if (--toHear == 0) {
                 done.set_value();
             }
