@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <utility>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -36,6 +37,7 @@ public:
           m_Connection(connection) {}
 
     void onResult(JsonView args) override {
+        m_Owner.answered(m_Connection);  // first: a facade that loses its peer meanwhile has this one asked again
         std::vector<MessageAddress> offers;
         for (const JsonView offer : args["list"]) {
             const auto component = message::textOf(offer["component"]);
@@ -47,17 +49,19 @@ public:
                 }
             }
         }
-        m_Owner.reportOtherComponents(offers);
+        m_Owner.reportOtherComponents(offers, m_Connection);
     }
 
     void onCustomError(JsonView error) override {
-        base::log::WarnStream(&m_Owner.m_Log)
-            << "failed to get available interfaces: '"
-            << message::textOf(error).value_or(std::string(error.text().view())) << "'";
+        m_Owner.answered(m_Connection);
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection, "failed to get available interfaces: '",
+                                  message::textOf(error).value_or(std::string(error.text().view())), "'");
     }
 
     void onBuiltinError(BuiltinError error) override {
-        m_Owner.m_Log.warn("failed to get available interfaces: error=%d", static_cast<int>(error));
+        m_Owner.answered(m_Connection);
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection,
+                                  "failed to get available interfaces: error=", static_cast<int>(error));
     }
 
 private:
@@ -69,7 +73,7 @@ class ExternalServiceHandler::UpdateHandler final : public ISignalReceiveHandler
 public:
     UpdateHandler(ExternalServiceHandler& owner, ConnectionId connection) : m_Owner(owner), m_Connection(connection) {}
 
-    void onSignal(JsonView args) override {
+    void onSignal(JsonView args, Backlog::Entry /*entry*/) override {
         bool wellFormed = args["list"].isArray();
         std::vector<MessageAddress> offers;
         for (const JsonView offer : args["list"]) {
@@ -81,10 +85,11 @@ public:
             }
         }
         if (!wellFormed) {
-            m_Owner.m_Log.warn("malformed signal: %s.%s", InterfaceStatusProvider::Interface,
-                               InterfaceStatusProvider::Signal);
+            m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection,
+                                      "malformed signal: ", InterfaceStatusProvider::Interface, '.',
+                                      InterfaceStatusProvider::Signal);
         }
-        m_Owner.reportOtherComponents(offers);
+        m_Owner.reportOtherComponents(offers, m_Connection);
     }
 
     void onRegistrationEnded() override {}
@@ -110,19 +115,61 @@ private:
     const ConnectionId m_Connection;
 };
 
+ExternalServiceHandler::ExternalServiceHandler(JsonWsCommunicationTask& task)
+    : m_Task(task),
+      m_Question(addressOf(InterfaceStatusProvider::Method)) {}
+
 void ExternalServiceHandler::connectionOpened(ConnectionId connection) {
     if (m_Task.facades().empty()) {
         return;
     }
-    m_Task.callMethod(connection, addressOf(InterfaceStatusProvider::Method), {},
-                      std::make_unique<GetAvailableHandler>(*this, connection));
+    {
+        const std::lock_guard lock(m_Mutex);
+        m_IsAsked[connection] = true;
+    }
+    ask(connection);
     m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal),
                           std::make_shared<UpdateHandler>(*this, connection));
 }
 
 void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
+    {
+        const std::lock_guard lock(m_Mutex);
+        m_IsAsked.erase(connection);
+    }
+    bool wasBound = false;
     for (const auto& facade : m_Task.facades()) {
-        facade->unbind(connection);
+        wasBound = facade->unbind(connection) || wasBound;
+    }
+    if (wasBound) {
+        askOthers(connection);
+    }
+}
+
+void ExternalServiceHandler::ask(ConnectionId connection) {
+    m_Task.callMethod(connection, m_Question, {}, std::make_unique<GetAvailableHandler>(*this, connection));
+}
+
+/// Leaves out those that have yet to answer: that answer will do, and questions to a silent peer would pile up.
+void ExternalServiceHandler::askOthers(ConnectionId connection) {
+    std::vector<ConnectionId> others;
+    {
+        const std::lock_guard lock(m_Mutex);
+        for (auto& [other, isAsked] : m_IsAsked) {
+            if (other != connection && !std::exchange(isAsked, true)) {
+                others.push_back(other);
+            }
+        }
+    }
+    for (const auto other : others) {
+        ask(other);
+    }
+}
+
+void ExternalServiceHandler::answered(ConnectionId connection) {
+    const std::lock_guard lock(m_Mutex);
+    if (const auto peer = m_IsAsked.find(connection); peer != m_IsAsked.end()) {
+        peer->second = false;
     }
 }
 
@@ -134,22 +181,22 @@ void ExternalServiceHandler::update(const std::string& component, const std::str
         }
         if (available) {
             facade->bind(connection);
-        } else {
-            facade->unbind(connection);
+        } else if (facade->unbind(connection)) {
+            askOthers(connection);
         }
     }
 }
 
 // Tells why an interface stays unavailable although a peer serves it.
-void ExternalServiceHandler::reportOtherComponents(const std::vector<MessageAddress>& offers) const {
+void ExternalServiceHandler::reportOtherComponents(const std::vector<MessageAddress>& offers, ConnectionId connection) {
     for (const auto& facade : m_Task.facades()) {
         const auto offer = std::find_if(offers.begin(), offers.end(), [&](const MessageAddress& candidate) {
             return candidate.name == facade->interface() && candidate.component != facade->component();
         });
         if (offer != offers.end() && !facade->proxy().isReachable()) {
             const auto key = "json_facade_BL" + offer->name.substr(offer->name.rfind('.') + 1) + "_target";
-            m_Log.warn("%s is offered by component '%s', not by '%s': check interface.%s", offer->name.c_str(),
-                       offer->component.c_str(), facade->component().c_str(), key.c_str());
+            m_Complaints.warn(m_Log, connection, "", offer->name, " is offered by component '", offer->component,
+                              "', not by '", facade->component(), "': check interface.", key);
         }
     }
 }

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <qo/base/log/Context.h>
+#include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
+#include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -12,24 +15,35 @@ namespace qo::iface::adaptor::jsonws {
 class JsonWsCommunicationTask;
 
 /// Asks each new peer which interfaces it serves, and binds the task's facades accordingly: a facade belongs to the
-/// first peer that offers its interface, until that peer withdraws the offer or leaves. Other peers' offers are
-/// forgotten, so the facade then waits for a new one. On the threads of the connections.
+/// first peer that offers its interface. When that peer withdraws the offer or leaves, the others are asked again.
+/// Call it on the thread of the connection that is named.
 class ExternalServiceHandler {
 public:
-    explicit ExternalServiceHandler(JsonWsCommunicationTask& task) : m_Task(task) {}
+    explicit ExternalServiceHandler(JsonWsCommunicationTask& task);
 
     void connectionOpened(ConnectionId connection);
     void connectionClosed(ConnectionId connection);
+
+    /// The operation by which peers are asked.
+    const MessageAddress& question() const { return m_Question; }
 
 private:
     class GetAvailableHandler;
     class UpdateHandler;
 
+    void ask(ConnectionId connection);
+    void askOthers(ConnectionId connection);
+    void answered(ConnectionId connection);
     void update(const std::string& component, const std::string& interface, ConnectionId connection, bool available);
-    void reportOtherComponents(const std::vector<MessageAddress>& offers) const;
+    void reportOtherComponents(const std::vector<MessageAddress>& offers, ConnectionId connection);
 
     const base::log::ContextStandard m_Log{typeid(ExternalServiceHandler)};
+    Complaints m_Complaints;
     JsonWsCommunicationTask& m_Task;  // the owner
+    const MessageAddress m_Question;
+
+    std::mutex m_Mutex;                      // guards what follows
+    std::map<ConnectionId, bool> m_IsAsked;  // all peers; true until one has answered
 };
 
 }  // namespace qo::iface::adaptor::jsonws

@@ -44,9 +44,9 @@ public:
           connection(at),
           m_Facade(std::move(owner)) {}
 
-    void onSignal(JsonView args) override {
+    void onSignal(JsonView args, Backlog::Entry entry) override {
         if (const auto facade = m_Facade.lock()) {
-            facade->signalArrived(*this, args);
+            facade->signalArrived(*this, args, std::move(entry));
         }
     }
     void onRegistrationEnded() override {
@@ -88,21 +88,19 @@ void Facade::bind(ConnectionId connection) {
         auto& state = m_States[index];
         const std::lock_guard lock(state.mutex);
         if (state.source && state.source->connection != connection) {
-            if (const auto task = m_Task.lock()) {
-                task->unregisterSignal(state.source->connection, m_Attributes[index]);
-            }
-            state.source.reset();
-            state.registrations.endAll();
+            giveUp(index);
         }
     }
     m_Master.setAvailable(true);
 }
 
-void Facade::unbind(ConnectionId connection) {
-    if (m_Connection == connection) {
-        m_Master.setAvailable(false);
-        m_Connection = 0;
+bool Facade::unbind(ConnectionId connection) {
+    if (m_Connection != connection) {
+        return false;
     }
+    m_Master.setAvailable(false);
+    m_Connection = 0;
+    return true;
 }
 
 void Facade::call(comm::Call call) {
@@ -138,13 +136,20 @@ void Facade::signOut(const comm::SubscriptionLink& link) {
     state.registrations.remove(link);
     // A peer that has withdrawn the interface isn't bothered; its registration serves the next subscriber, if it
     // returns.
-    if (!state.registrations.empty() || !state.source || state.source->connection != m_Connection) {
-        return;
+    if (state.registrations.empty() && state.source && state.source->connection == m_Connection) {
+        giveUp(index);
     }
+}
+
+/// Unregisters at the peer and ends all subscriptions. Call it with the attribute's mutex held, and only if there is a
+/// source.
+void Facade::giveUp(std::size_t index) {
+    auto& state = m_States[index];
     if (const auto task = m_Task.lock()) {
         task->unregisterSignal(state.source->connection, m_Attributes[index]);
     }
     state.source.reset();
+    state.registrations.endAll();
 }
 
 /// Null when the task doesn't take the registration.
@@ -154,14 +159,21 @@ std::shared_ptr<const Facade::SignalHandler> Facade::registerAt(ConnectionId con
     return task && task->registerSignal(connection, m_Attributes[index], handler) ? handler : nullptr;
 }
 
-void Facade::signalArrived(const SignalHandler& source, JsonView args) {
+void Facade::signalArrived(const SignalHandler& source, JsonView args, Backlog::Entry entry) {
     const std::size_t index = source.attribute;
-    const auto value = comm::Value::make(m_Type.interface.attributes[index]);
+    auto& state = m_States[index];
+    if (!entry) {  // no value is left out silently: the subscribers are told that they get no more
+        const std::lock_guard lock(state.mutex);
+        if (state.source.get() == &source) {
+            giveUp(index);
+        }
+        return;
+    }
+    const auto value = comm::Value::make(m_Type.interface.attributes[index], std::move(entry));
     if (!fromJson(args, *m_Type.attributes[index].status, value->record())) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
         return;
     }
-    auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
     if (state.source.get() == &source) {
         state.registrations.deliver(value);

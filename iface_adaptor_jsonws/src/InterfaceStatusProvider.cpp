@@ -54,7 +54,8 @@ void InterfaceStatusProvider::publish(const ProviderBase& provider, bool availab
 }
 
 ProviderBase::Outcome InterfaceStatusProvider::request(const std::string& method, JsonView /*args*/,
-                                                       const JsonText& token, ConnectionId connection) {
+                                                       const JsonText& token, ConnectionId connection,
+                                                       Backlog::Entry /*entry*/) {
     const auto task = m_Task.lock();
     if (method != Method || !task) {
         return Outcome::Unknown;

@@ -9,8 +9,8 @@
 
 namespace qo::iface::adaptor::jsonws {
 
-/// Tells peers which interfaces they can use here, and each change to those who registered for that. A peer first asks
-/// and then registers; it also hears what changed in between.
+/// Lists the available interfaces for a peer that asks, and sends each change to the peers that registered for it. A
+/// peer asks first and registers then; what changed in between is sent when it registers.
 class InterfaceStatusProvider final : public ProviderBase {
 public:
     static constexpr const char* Interface = "qo.iface.adaptor.jsonws.Interface";
@@ -22,13 +22,14 @@ public:
 
     void registered() override { setConnected(true); }
 
-    /// From any thread; the changes of one provider from one thread.
+    /// Thread-safe. Publish the changes of one provider from one thread.
     void publish(const ProviderBase& provider, bool available);
 
     void connectionClosed(ConnectionId connection) override { unregisterClient(Signal, connection); }
 
 private:
-    Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection) override;
+    Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection,
+                    Backlog::Entry entry) override;
     bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) override;
     bool unregisterClient(const std::string& signal, ConnectionId connection) override;
 

@@ -36,15 +36,30 @@ struct JsonWsCommunicationTask::Incoming {
     std::size_t dot() const { return address.name.rfind('.'); }
 };
 
-std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent) {
-    std::shared_ptr<JsonWsCommunicationTask> task(new JsonWsCommunicationTask(std::move(agent)));
+/// A message for a log line. Its secrets are taken out only if the line is written.
+struct JsonWsCommunicationTask::Loggable {
+    const JsonWsCommunicationTask& task;
+    const std::string& text;
+
+    std::string get() const { return task.loggable(text); }
+    friend std::ostream& operator<<(std::ostream& stream, const Loggable& message) { return stream << message.get(); }
+};
+
+std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent,
+                                                                         const EndpointLimits& endpointLimits,
+                                                                         const BacklogLimits& backlogLimits) {
+    std::shared_ptr<JsonWsCommunicationTask> task(
+        new JsonWsCommunicationTask(std::move(agent), endpointLimits, backlogLimits));
     task->m_InterfaceStatus = std::make_shared<InterfaceStatusProvider>(task);
     task->registerProvider(task->m_InterfaceStatus);
     return task;
 }
 
-JsonWsCommunicationTask::JsonWsCommunicationTask(core::Agent agent)
+JsonWsCommunicationTask::JsonWsCommunicationTask(core::Agent agent, const EndpointLimits& endpointLimits,
+                                                 const BacklogLimits& backlogLimits)
     : m_Agent(std::move(agent)),
+      m_EndpointLimits(endpointLimits),
+      m_BacklogLimits(backlogLimits),
       m_ExternalServices(std::make_unique<ExternalServiceHandler>(*this)) {}
 
 JsonWsCommunicationTask::~JsonWsCommunicationTask() {
@@ -55,7 +70,7 @@ JsonWsCommunicationTask::~JsonWsCommunicationTask() {
 
 void JsonWsCommunicationTask::addWebsocketServer(std::uint16_t port) {
     m_Log.debug("add websocket server on port %u", port);
-    m_Endpoints.push_back(makeWebsocketServer(*this, port));
+    m_Endpoints.push_back(makeWebsocketServer(*this, port, m_EndpointLimits));
 }
 
 void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
@@ -64,7 +79,7 @@ void JsonWsCommunicationTask::addWebsocketClient(const std::string& url) {
         return;
     }
     m_Log.debug("add websocket client for URL %s", url.c_str());
-    m_Endpoints.push_back(makeWebsocketClient(*this, url));
+    m_Endpoints.push_back(makeWebsocketClient(*this, url, m_EndpointLimits));
 }
 
 std::uint16_t JsonWsCommunicationTask::port() const {
@@ -145,7 +160,7 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
     }
     // All threads that call meet at the mutex, so the entry is made before.
     std::map<std::uint32_t, Request> request;
-    request.emplace(token, Request{operation, std::move(handler)});
+    request.emplace(token, Request{&operation, std::move(handler)});
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
@@ -154,6 +169,7 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
             return false;
         }
         entry->second.requests.merge(request);
+        entry->second.backlog->resume();  // the answer has to be read
         queue = entry->second.queue;
     }
     push(connection, *queue, message::request(operation, args, token));
@@ -218,7 +234,7 @@ void JsonWsCommunicationTask::send(ConnectionId connection, std::string text) {
     if (!started) {
         m_Log.debug("discarding message; communication task has been shut down already");
     } else if (!queue) {
-        m_Log.warn("failed to send message; unknown connection id: %u", connection);
+        m_Complaints.warn(m_Log, 0, "failed to send message; unknown connection id: ", connection);
     } else {
         push(connection, *queue, std::move(text));
     }
@@ -251,11 +267,12 @@ std::vector<std::shared_ptr<Facade>> JsonWsCommunicationTask::facades() const {
 // ---- What happens at the endpoints
 
 ConnectionId JsonWsCommunicationTask::connectionOpened(std::shared_ptr<IMessageQueue> queue) {
+    auto backlog = std::make_shared<Backlog>(queue, m_BacklogLimits, m_BacklogOfAll);
     ConnectionId connection = 0;
     {
         const std::lock_guard lock(m_Mutex);
         connection = ++m_LastConnection;
-        m_Connections[connection].queue = std::move(queue);
+        m_Connections[connection] = {std::move(queue), std::move(backlog), {}, {}};
     }
     m_Log.debug("connection opened (connectionId=%u)", connection);
     m_ExternalServices->connectionOpened(connection);
@@ -283,6 +300,19 @@ void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
     for (const auto& [attribute, handler] : closed.mapped().subscriptions) {
         handler->onRegistrationEnded();
     }
+}
+
+bool JsonWsCommunicationTask::mayRead(ConnectionId connection) {
+    const std::lock_guard lock(m_Mutex);  // so that callMethod either is seen here or sees the pause
+    const auto entry = m_Connections.find(connection);
+    if (entry == m_Connections.end()) {
+        return true;
+    }
+    const auto& requests = entry->second.requests;
+    // Every peer is asked for its interfaces, and no application waits for that.
+    return entry->second.backlog->mayRead(std::any_of(requests.begin(), requests.end(), [this](const auto& request) {
+        return request.second.operation != &m_ExternalServices->question();
+    }));
 }
 
 // ---- Messages of the peers
@@ -318,7 +348,7 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
     const auto* const kind = std::find_if(std::begin(kinds), std::end(kinds),
                                           [&type](const Kind& candidate) { return *type == candidate.type; });
     if (kind == std::end(kinds)) {
-        base::log::WarnStream(&m_Log) << "unsupported message type \"" << *type << '"';
+        m_Complaints.warn(m_Log, connection, "unsupported message type \"", *type, '"');
         return send(connection, message::signalError({*component, ""}, BuiltinError::UnsupportedMessageType,
                                                      "unsupported message type: '" + *type + "'"));
     }
@@ -329,7 +359,7 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
     }
     const Incoming incoming{connection, text, message, *type, {*component, *name}};
     if (concernsSignal && message["signal"].isNull()) {
-        return;  // an error about nothing
+        return;  // names neither method nor signal
     }
     if (incoming.dot() == std::string::npos) {
         return refuseName(incoming, kind->nameKey);
@@ -342,15 +372,17 @@ void JsonWsCommunicationTask::processRequest(const Incoming& incoming) {
     const JsonText token = incoming.message["token"].text();
     const auto provider = findProvider(component, incoming.interface());
     if (!provider) {
-        base::log::WarnStream(&m_Log) << "receiver not found (component=" << component
-                                      << ", interface=" << incoming.interface() << ')';
+        m_Complaints.warn(m_Log, incoming.connection, "receiver not found (component=", component,
+                          ", interface=", incoming.interface(), ')');
         return send(incoming.connection,
                     message::methodError(incoming.address, BuiltinError::InvalidMethod,
                                          "method '" + name + "' not found in component '" + component + "'", token));
     }
     m_Log.verbose("found provider (component=%s, interface=%s)", component.c_str(), provider->interface().c_str());
-    if (!provider->handleRequest(incoming.member(), incoming.message["args"], token, incoming.connection)) {
-        base::log::WarnStream(&m_Log) << "failed to process JSON message: " << loggable(incoming.text);
+    if (!provider->handleRequest(incoming.member(), incoming.message["args"], token, incoming.connection,
+                                 admit(incoming))) {
+        m_Complaints.warn(m_Log, incoming.connection,
+                          "failed to process JSON message: ", Loggable{*this, incoming.text});
     }
 }
 
@@ -358,7 +390,8 @@ void JsonWsCommunicationTask::processRegistration(const Incoming& incoming) {
     const auto& [component, name] = incoming.address;
     const auto provider = findProvider(component, incoming.interface());
     if (!provider) {
-        base::log::WarnStream(&m_Log) << "receiver not found (component=" << component << ", signal=" << name << ')';
+        m_Complaints.warn(m_Log, incoming.connection, "receiver not found (component=", component, ", signal=", name,
+                          ')');
         return send(incoming.connection, message::signalError(incoming.address, BuiltinError::InvalidSignal,
                                                               "signal not found: '" + component + '.' + name + "'"));
     }
@@ -367,7 +400,8 @@ void JsonWsCommunicationTask::processRegistration(const Incoming& incoming) {
                             ? provider->handleRegister(incoming.member(), forceSend, incoming.connection)
                             : provider->handleUnregister(incoming.member(), incoming.connection);
     if (!served) {
-        base::log::WarnStream(&m_Log) << "failed to process JSON message: " << loggable(incoming.text);
+        m_Complaints.warn(m_Log, incoming.connection,
+                          "failed to process JSON message: ", Loggable{*this, incoming.text});
     }
 }
 
@@ -383,9 +417,9 @@ void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
 
 void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
     if (const auto handler = findSubscription(incoming, false)) {
-        handler->onSignal(incoming.message["args"]);
+        handler->onSignal(incoming.message["args"], admit(incoming));
     } else {
-        base::log::WarnStream(&m_Log) << "unexpected signal: " << loggable(incoming.text);
+        m_Complaints.warn(m_Log, incoming.connection, "unexpected signal: ", Loggable{*this, incoming.text});
     }
 }
 
@@ -412,7 +446,7 @@ void JsonWsCommunicationTask::processError(const Incoming& incoming) {
         return handler->onCustomError(incoming.message["customError"]);
     }
     if (!known) {
-        base::log::WarnStream(&m_Log) << "unexpected builtin error: " << name;
+        m_Complaints.warn(m_Log, incoming.connection, "unexpected builtin error: ", name);
     }
     handler->onBuiltinError(known.value_or(BuiltinError::GeneralError));
 }
@@ -420,7 +454,7 @@ void JsonWsCommunicationTask::processError(const Incoming& incoming) {
 /// An error is never answered: two peers would answer each other for ever.
 void JsonWsCommunicationTask::refuseText(ConnectionId connection, const std::string& text, const char* problem,
                                          bool isAnswered) {
-    base::log::WarnStream(&m_MessageLog) << problem << loggable(text);
+    m_Complaints.warn(m_MessageLog, connection, problem, Loggable{*this, text});
     if (isAnswered) {
         send(connection, message::signalError({}, BuiltinError::MalformedMessage, ""));
     }
@@ -428,7 +462,7 @@ void JsonWsCommunicationTask::refuseText(ConnectionId connection, const std::str
 
 void JsonWsCommunicationTask::refuseName(const Incoming& incoming, const char* kind) {
     const auto& name = incoming.address.name;
-    base::log::WarnStream(&m_Log) << "malformed " << kind << " name: \"" << name << '"';
+    m_Complaints.warn(m_Log, incoming.connection, "malformed ", kind, " name: \"", name, '"');
     if (incoming.type == "request") {
         send(incoming.connection,
              message::methodError(incoming.address, BuiltinError::InvalidMethod,
@@ -439,8 +473,8 @@ void JsonWsCommunicationTask::refuseName(const Incoming& incoming, const char* k
     }
 }
 
-void JsonWsCommunicationTask::warnUnexpected(const Incoming& incoming) const {
-    base::log::WarnStream(&m_Log) << "unexpected result message: \"" << loggable(incoming.text) << '"';
+void JsonWsCommunicationTask::warnUnexpected(const Incoming& incoming) {
+    m_Complaints.warn(m_Log, incoming.connection, "unexpected result message: \"", Loggable{*this, incoming.text}, '"');
 }
 
 // ---- Looking things up
@@ -462,7 +496,7 @@ std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(cons
         if (connection != m_Connections.end()) {
             auto& requests = connection->second.requests;
             const auto request = requests.find(*token);
-            if (request != requests.end() && request->second.operation == incoming.address) {
+            if (request != requests.end() && *request->second.operation == incoming.address) {
                 answered = requests.extract(request);
             }
         }
@@ -491,6 +525,19 @@ std::shared_ptr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription
         subscriptions.erase(subscription);
     }
     return handler;
+}
+
+Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming) {
+    Backlog::Entry entry;
+    {
+        const std::lock_guard lock(m_Mutex);
+        entry = m_Connections.at(incoming.connection).backlog->admit(incoming.text.size());
+    }
+    if (!entry) {
+        m_Complaints.warn(m_Log, incoming.connection, "the application takes nothing, refusing ",
+                          incoming.address.name);
+    }
+    return entry;
 }
 
 /// What a log may show of a message: everything but secrets.

@@ -26,20 +26,23 @@ std::optional<std::size_t> find(const Line* lines, std::size_t count, const std:
 /// The caller of the implementation for one request: knows where the answer has to go.
 class Provider::Request final : public comm::ICaller {
 public:
-    Request(std::shared_ptr<const Provider> provider, const JsonText& token, ConnectionId connection)
+    Request(std::shared_ptr<Provider> provider, const JsonText& token, ConnectionId connection, Backlog::Entry entry)
         : m_Provider(std::move(provider)),
           m_Token(token),
-          m_Connection(connection) {}
+          m_Connection(connection),
+          m_Entry(std::move(entry)) {}
 
-    const core::Agent& agent() const override { return m_Provider->m_Agent; }
+    const core::Agent& agent() const override { return m_NoAgent; }
     void callEnded(core::Ref<const comm::PendingCall> call) override {
         m_Provider->answer(*call, m_Token, m_Connection);
     }
 
 private:
-    const std::shared_ptr<const Provider> m_Provider;
+    const std::shared_ptr<Provider> m_Provider;
     const JsonText m_Token;
     const ConnectionId m_Connection;
+    const Backlog::Entry m_Entry;
+    const core::Agent m_NoAgent{};
 };
 
 std::shared_ptr<Provider> Provider::create(const std::shared_ptr<JsonWsCommunicationTask>& task,
@@ -78,7 +81,7 @@ void Provider::availabilityChanged(bool available) {
 }
 
 ProviderBase::Outcome Provider::request(const std::string& method, JsonView args, const JsonText& token,
-                                        ConnectionId connection) {
+                                        ConnectionId connection, Backlog::Entry entry) {
     const auto index = find(m_Type.interface.operations, m_Type.interface.operationCount, method);
     if (!index) {
         return Outcome::Unknown;
@@ -87,10 +90,14 @@ ProviderBase::Outcome Provider::request(const std::string& method, JsonView args
         send(connection, message::methodError(m_Operations[*index], error, "", token));
         return Outcome::Refused;
     };
-    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.interface.operations[*index],
-                                            std::make_shared<Request>(shared_from_this(), token, connection))) {
+    if (!entry) {
+        return refuse(BuiltinError::NotProcessed);
+    }
+    switch (m_Type.operations[*index].place(
+        args, m_Implementation, m_Type.interface.operations[*index],
+        std::make_shared<Request>(shared_from_this(), token, connection, std::move(entry)))) {
         case Placement::Unreadable:
-            m_Log.error("failed to deserialize message!");
+            m_Complaints.error(m_Log, connection, "failed to deserialize message!");
             return refuse(BuiltinError::InvalidArguments);
         case Placement::Unreachable:
             return refuse(BuiltinError::NotProcessed);
@@ -100,7 +107,7 @@ ProviderBase::Outcome Provider::request(const std::string& method, JsonView args
     return Outcome::Served;
 }
 
-void Provider::answer(const comm::PendingCall& call, const JsonText& token, ConnectionId connection) const {
+void Provider::answer(const comm::PendingCall& call, const JsonText& token, ConnectionId connection) {
     const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
     const auto& address = m_Operations[index];
@@ -110,13 +117,13 @@ void Provider::answer(const comm::PendingCall& call, const JsonText& token, Conn
             send(connection, message::result(address, toJson(*operation.result, call.outcome()), token));
             break;
         case comm::CallStatus::Refused:
-            m_Log.warn("onError() : command=%s", call.operation().name);
+            m_Complaints.warn(m_Log, 0, "onError() : command=", call.operation().name);
             send(connection,
                  message::customError(address, operation.error ? toJson(*operation.error, call.outcome()) : JsonText(),
                                       token));
             break;
         case comm::CallStatus::Released:
-            m_Log.warn("onNotProcessed() : command=%s", call.operation().name);
+            m_Complaints.warn(m_Log, 0, "onNotProcessed() : command=", call.operation().name);
             send(connection, message::methodError(address, BuiltinError::NotProcessed, "", token));
             break;
     }
@@ -186,17 +193,18 @@ bool Provider::removeClient(std::size_t index, ConnectionId connection) {
     return true;
 }
 
-/// Under the attribute's mutex.
+/// Call it with the attribute's mutex held.
 void Provider::signIn(std::size_t index) {
     auto& subscription = m_States[index].subscription;
     if (!subscription) {
         subscription =
-            comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index], weak_from_this(), m_Agent);
+            comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index], weak_from_this(), {});
     }
 }
 
 void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
     const std::size_t index = m_Type.interface.indexOf(link.attribute());
+    m_Log.verbose("onStatus()");
     std::string text = signal(index, *value, true);
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);

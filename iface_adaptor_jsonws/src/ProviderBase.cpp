@@ -6,7 +6,7 @@
 namespace qo::iface::adaptor::jsonws {
 
 bool ProviderBase::handleRequest(const std::string& method, JsonView args, const JsonText& token,
-                                 ConnectionId connection) {
+                                 ConnectionId connection, Backlog::Entry entry) {
     const auto refuse = [&](BuiltinError error, const char* description) {
         send(connection, message::methodError(address(method), error, description, token));
         return false;
@@ -14,7 +14,7 @@ bool ProviderBase::handleRequest(const std::string& method, JsonView args, const
     if (!m_Connected) {
         return refuse(BuiltinError::NotProcessed, "server not connected");
     }
-    switch (request(method, args, token, connection)) {
+    switch (request(method, args, token, connection, std::move(entry))) {
         case Outcome::Unknown:
             return refuse(BuiltinError::InvalidMethod, "method not available");
         case Outcome::Refused:

@@ -1,33 +1,96 @@
 #include "WebsocketppBase.h"
 
-#include <websocketpp/client.hpp>
-#include <websocketpp/config/asio_no_tls_client.hpp>
+#include <qo/base/os/ThreadName.h>
+
+#include <boost/asio/connect.hpp>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <websocketpp/error.hpp>
+#include <websocketpp/uri.hpp>
+
+#include <chrono>
+#include <exception>
+#include <mutex>
+#include <optional>
+#include <utility>
 
 namespace qo::iface::adaptor::jsonws {
 
-class WebsocketppClient final : public WebsocketppBase<websocketpp::client, websocketpp::config::asio_client> {
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using Addresses = std::vector<tcp::endpoint>;
+
+namespace {
+
+/// Asks the name service for a host. That can't be interrupted and may take minutes, so it happens on a thread that
+/// nobody waits for.
+class NameLookup {
 public:
-    WebsocketppClient(IConnectionUser& user, const std::string& url)
-        : WebsocketppBase(user, typeid(WebsocketppClient)),
+    /// `found` is called on that thread, never after the destructor has returned; with no addresses for a failure.
+    NameLookup(const std::string& host, const std::string& port, std::function<void(Addresses)> found) {
+        m_State->found = std::move(found);
+        std::thread([state = m_State, host, port] {
+            base::os::setSystemThreadName("JsonWsLookup");
+            auto addresses = resolve(host, port);
+            const std::lock_guard lock(state->mutex);
+            if (state->found) {
+                state->found(std::move(addresses));
+            }
+        }).detach();
+    }
+    NameLookup(const NameLookup&) = delete;
+    NameLookup& operator=(const NameLookup&) = delete;
+
+    ~NameLookup() {
+        const std::lock_guard lock(m_State->mutex);
+        m_State->found = nullptr;
+    }
+
+private:
+    struct State {
+        std::mutex mutex;  // guards found, and is held while it is called
+        std::function<void(Addresses)> found;
+    };
+
+    static Addresses resolve(const std::string& host, const std::string& port) {
+        try {
+            asio::io_context context;
+            const auto results = tcp::resolver(context).resolve(host, port, tcp::resolver::address_configured);
+            return {results.begin(), results.end()};
+        } catch (const std::exception&) {
+            return {};
+        }
+    }
+
+    const std::shared_ptr<State> m_State = std::make_shared<State>();
+};
+
+}  // namespace
+
+class WebsocketppClient final : public WebsocketppBase {
+public:
+    WebsocketppClient(IConnectionUser& user, const std::string& url, const EndpointLimits& limits)
+        : WebsocketppBase(user, limits, typeid(WebsocketppClient), "JsonWsClient"),
           m_Url(url) {}
 
-    /// Doesn't wait for the peer: the goodbye goes out if the socket takes it at once.
+    /// Waits neither for the peer nor for the name service: the goodbye goes out if the socket takes it at once.
     ~WebsocketppClient() override {
-        end([this] {
+        const bool ran = end([this] {
             m_Log.debug("shutting down websocket client");
-            closeAll();
-            // The closing frame is on its way through the loop; stopping queues up behind it.
-            m_WebSocket.get_io_service().post([this] { m_WebSocket.stop(); });
+            m_Loop.stop();
         });
+        if (ran) {
+            m_Log.debug("stopped websocket client on URI %s", m_Url.c_str());
+        }
     }
 
     bool start() override {
         m_Log.debug("start websocket client for remote address %s", m_Url.c_str());
         try {
-            prepare();
-            m_WebSocket.set_fail_handler([this](const Handle&) { retryLater(); });
-            m_WebSocket.get_io_service().post([this] { connect(); });
-            launch("JsonWsClient");
+            m_Timer.emplace(m_Loop);
+            asio::post(m_Loop, [this] { connect(); });
+            launch();
             return true;
         } catch (const std::exception& exception) {
             m_Log.error("%s", exception.what());
@@ -37,39 +100,74 @@ public:
 
 private:
     void connect() {
-        websocketpp::lib::error_code error;
-        const auto connection = m_WebSocket.get_connection(m_Url, error);
-        if (error) {
-            m_Log.warn("failed connecting to server (websocketpp error: %s)", error.message().c_str());
-            retryLater();
-            return;
+        const websocketpp::uri uri(m_Url);
+        if (!uri.get_valid() || uri.get_secure()) {
+            const auto error = make_error_code(uri.get_valid() ? websocketpp::error::endpoint_not_secure
+                                                               : websocketpp::error::invalid_uri);
+            m_Shared.complaints.warn(m_Log, 0, "failed connecting to server (websocketpp error: ", error.message(),
+                                     ')');
+            return retryLater();
         }
-        m_WebSocket.connect(connection);
+        try {
+            boost::system::error_code isName;
+            const auto address = asio::ip::make_address(uri.get_host(), isName);
+            if (!isName) {
+                return connectTo({{address, uri.get_port()}});
+            }
+            m_Lookup.emplace(uri.get_host(), uri.get_port_str(), [this](Addresses found) {
+                asio::post(m_Loop, [this, addresses = std::move(found)] { connectTo(addresses); });
+            });
+        } catch (const std::exception& exception) {
+            m_Shared.complaints.warn(m_Log, 0, "failed connecting to server (unexpected exception: ", exception.what(),
+                                     ')');
+            retryLater();
+        }
+    }
+
+    void connectTo(const Addresses& addresses) {
+        const auto socket = std::make_shared<Socket>(m_Loop);
+        m_Timer->expires_after(std::chrono::seconds(5));
+        m_Timer->async_wait([socket](const boost::system::error_code& cancelled) {
+            boost::system::error_code ignored;
+            if (!cancelled) {
+                socket->close(ignored);
+            }
+        });
+        asio::async_connect(*socket, addresses,
+                            [this, socket](const boost::system::error_code& error, const tcp::endpoint&) {
+                                m_Timer->cancel();
+                                if (error || !socket->is_open()) {
+                                    retryLater();
+                                } else {
+                                    addConnection(std::move(*socket), m_Url);
+                                }
+                            });
     }
 
     void retryLater() {
         m_Log.verbose("failed to connect to %s, will retry in 1s.", m_Url.c_str());
-        m_WebSocket.set_timer(1000, [this](const websocketpp::lib::error_code&) { connect(); });
+        m_Timer->expires_after(std::chrono::seconds(1));
+        m_Timer->async_wait([this](const boost::system::error_code&) { connect(); });
     }
 
-    void onOpen(const Handle& handle) override {
-        m_Log.debug("connected to %s", m_Url.c_str());
-        WebsocketppBase::onOpen(handle);
-    }
+    void opened() override { m_Log.debug("connected to %s", m_Url.c_str()); }
 
-    void onClose(const Handle& handle) override {
-        m_Log.debug("disconnected from %s", m_Url.c_str());
-        WebsocketppBase::onClose(handle);
+    void closed(bool wasOpen) override {
+        if (wasOpen) {
+            m_Log.debug("disconnected from %s", m_Url.c_str());
+        }
         retryLater();
     }
 
-    void ended() override { m_Log.debug("stopped websocket client on URI %s", m_Url.c_str()); }
-
     const std::string m_Url;
+    const asio::executor_work_guard<asio::io_context::executor_type> m_KeepsRunning{m_Loop.get_executor()};
+    std::optional<asio::steady_timer> m_Timer;  // made by start, since it needs file descriptors
+    std::optional<NameLookup> m_Lookup;
 };
 
-std::unique_ptr<IEndpoint> makeWebsocketClient(IConnectionUser& user, const std::string& url) {
-    return std::make_unique<WebsocketppClient>(user, url);
+std::unique_ptr<IEndpoint> makeWebsocketClient(IConnectionUser& user, const std::string& url,
+                                               const EndpointLimits& limits) {
+    return std::make_unique<WebsocketppClient>(user, url, limits);
 }
 
 }  // namespace qo::iface::adaptor::jsonws

@@ -1,42 +1,53 @@
 #include "WebsocketppBase.h"
 
-#include <websocketpp/config/asio_no_tls.hpp>
-#include <websocketpp/server.hpp>
+#include <boost/asio/steady_timer.hpp>
+
+#include <chrono>
+#include <exception>
+#include <optional>
+#include <utility>
 
 namespace qo::iface::adaptor::jsonws {
 
-class WebsocketppServer final : public WebsocketppBase<websocketpp::server, websocketpp::config::asio> {
+using boost::asio::ip::tcp;
+
+class WebsocketppServer final : public WebsocketppBase {
 public:
-    WebsocketppServer(IConnectionUser& user, std::uint16_t port)
-        : WebsocketppBase(user, typeid(WebsocketppServer)),
+    WebsocketppServer(IConnectionUser& user, std::uint16_t port, const EndpointLimits& limits)
+        : WebsocketppBase(user, limits, typeid(WebsocketppServer), "JsonWsServer"),
           m_Port(port) {}
 
-    /// Returns when every connection has ended; a peer that doesn't react can delay it for some seconds.
+    /// Returns when every connection has ended; a peer that doesn't react delays that by 5 seconds.
     ~WebsocketppServer() override {
-        end([this] {
+        const bool ran = end([this] {
             m_Log.debug("shutting down websocket server");
-            websocketpp::lib::error_code error;
-            m_WebSocket.stop_listening(error);
+            m_Pause->cancel();
+            boost::system::error_code error;
+            m_Acceptor->close(error);
             if (error) {
                 m_Log.warn("failed stop_listening (websocketpp error: %s)", error.message().c_str());
             }
-            closeAll();
         });
+        if (ran) {
+            m_Log.debug("stopped websocket server on port %u", m_Port);
+        }
     }
 
     bool start() override {
         m_Log.debug("start websocket server on port %u", m_Port);
         try {
             listen();
-            launch("JsonWsServer");
+            accept();
+            launch();
             return true;
-        } catch (const websocketpp::exception& exception) {
-            m_Log.error("failed to start websocket server (websocketpp error: %s)", exception.what());
+        } catch (const boost::system::system_error& exception) {
+            m_Log.error("failed to start websocket server (websocketpp error: %s)", exception.code().message().c_str());
             m_Log.error("can't listen on port %u, another program may have it: set interface.json_port to a free one",
                         m_Port);
         } catch (const std::exception& exception) {
             m_Log.warn("failed to start websocket server (unexpected exception: %s)", exception.what());
         }
+        m_Acceptor.reset();
         return false;
     }
 
@@ -44,25 +55,52 @@ public:
 
 private:
     void listen() {
-        prepare();
-        m_WebSocket.set_reuse_addr(true);
-        m_WebSocket.set_listen_backlog(128);
-        m_WebSocket.listen(boost::asio::ip::tcp::v4(), m_Port);
-        m_WebSocket.start_accept();
-        boost::system::error_code error;
-        const auto local = m_WebSocket.get_local_endpoint(error);
-        if (!error) {
-            m_Port = local.port();
-        }
+        m_Pause.emplace(m_Loop);
+        m_Acceptor.emplace(m_Loop, tcp::v4());
+        m_Acceptor->set_option(tcp::acceptor::reuse_address(true));
+        m_Acceptor->bind({tcp::v4(), m_Port});
+        m_Acceptor->listen(128);
+        m_Port = m_Acceptor->local_endpoint().port();
     }
 
-    void ended() override { m_Log.debug("stopped websocket server on port %u", m_Port); }
+    void accept() {
+        m_Acceptor->async_accept(m_Loop, [this](const boost::system::error_code& error, Socket socket) {
+            if (!m_Acceptor->is_open()) {
+                return;
+            }
+            if (error) {
+                m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", error.message());
+                return acceptLater();
+            }
+            accept();
+            if (connectionCount() < m_Shared.limits.connections) {
+                addConnection(std::move(socket));
+            } else {
+                m_Shared.complaints.warn(m_Log, 0, "refusing a connection: there are ", connectionCount(), " already");
+            }
+        });
+    }
+
+    /// Without a free file descriptor the peer stays in the backlog, and each attempt fails at once.
+    void acceptLater() {
+        m_Pause->expires_after(std::chrono::milliseconds(250));
+        m_Pause->async_wait([this](const boost::system::error_code&) {
+            if (m_Acceptor->is_open()) {
+                accept();
+            }
+        });
+    }
 
     std::uint16_t m_Port;
+
+    // Made by start, since they need file descriptors.
+    std::optional<tcp::acceptor> m_Acceptor;
+    std::optional<boost::asio::steady_timer> m_Pause;
 };
 
-std::unique_ptr<IEndpoint> makeWebsocketServer(IConnectionUser& user, std::uint16_t port) {
-    return std::make_unique<WebsocketppServer>(user, port);
+std::unique_ptr<IEndpoint> makeWebsocketServer(IConnectionUser& user, std::uint16_t port,
+                                               const EndpointLimits& limits) {
+    return std::make_unique<WebsocketppServer>(user, port, limits);
 }
 
 }  // namespace qo::iface::adaptor::jsonws

@@ -321,7 +321,7 @@ TEST_F(LibraryTest, SaysInALineWhatIsSetUpWrongly) {
          {"interface.json_facade_BLLifecycle_target = Elsewhere"},
          0,
          "WARN com.corvane.navigation.Lifecycle is offered by component 'DuvodarUD', not by 'Elsewhere': "
-         "check interface.json_facade_BLLifecycle_target"},
+         "check interface.json_facade_BLLifecycle_target (connectionId=1)"},
     };
     for (const auto& row : table) {
         restoreLog();

@@ -26,6 +26,7 @@ public:
     }
     void textReceived(ConnectionId, std::string text) override { events.add(std::move(text)); }
     void connectionClosed(ConnectionId) override { events.add("closed"); }
+    bool mayRead(ConnectionId) override { return true; }
 
     std::shared_ptr<IMessageQueue> queue() {
         const std::lock_guard lock(m_Mutex);

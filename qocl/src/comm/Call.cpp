@@ -87,6 +87,9 @@ void PendingCall::complete(CallStatus status) noexcept {
     }
     // The agent may run and free this call, and with it the last handle to the agent, before post has returned.
     const core::Agent agent = m_Caller->agent();
+    if (!agent) {
+        return run();
+    }
     // A refused job is discarded with its handle, and the call is freed: nothing runs on an agent that has stopped.
     agent.post(core::JobHandle(this));
 }

@@ -8,7 +8,23 @@
 
 namespace qo::comm {
 
-Value::Value(const RecordType& type, void* record) : m_Type(type), m_Record(record) {
+namespace {
+
+template <class Callable>
+void runOn(const core::Agent& agent, Callable&& callable) {
+    if (agent) {
+        agent.post(std::forward<Callable>(callable));
+    } else {
+        callable();
+    }
+}
+
+}  // namespace
+
+Value::Value(const RecordType& type, void* record, std::shared_ptr<const void> companion)
+    : m_Type(type),
+      m_Record(record),
+      m_Companion(std::move(companion)) {
     m_Type.construct(m_Record);
 }
 
@@ -16,10 +32,10 @@ Value::~Value() {
     m_Type.destroy(m_Record);
 }
 
-core::Ref<Value> Value::make(const AttributeType& attribute) {
+core::Ref<Value> Value::make(const AttributeType& attribute, std::shared_ptr<const void> companion) {
     const std::size_t record = alignUp(sizeof(Value));
     auto* const block = static_cast<std::byte*>(::operator new(record + attribute.status->size));
-    return core::Ref<Value>(::new (block) Value(*attribute.status, block + record));
+    return core::Ref<Value>(::new (block) Value(*attribute.status, block + record, std::move(companion)));
 }
 
 Subscription& Subscription::operator=(Subscription&& other) noexcept {
@@ -74,7 +90,7 @@ void Registration::deliver(const core::Ref<const Value>& value) const {
     if (!m_Link->m_Open) {
         return;
     }
-    m_Link->m_Agent.post([link = m_Link, value] {
+    runOn(m_Link->m_Agent, [link = m_Link, value] {
         const auto subscriber = link->m_Subscriber.lock();
         if (subscriber && link->m_Open) {
             subscriber->valueArrived(*link, value);
@@ -87,7 +103,7 @@ void Registration::end() {
     if (!link || !link->m_Open) {
         return;
     }
-    link->m_Agent.post([link] {
+    runOn(link->m_Agent, [link] {
         const auto subscriber = link->m_Subscriber.lock();
         if (subscriber && link->m_Open.exchange(false)) {
             subscriber->subscriptionEnded(*link);

@@ -20,10 +20,11 @@ enum class CallStatus : std::uint32_t {
 
 class PendingCall;
 
-/// Who makes calls. A call keeps its caller alive until it has ended.
+/// Receives the outcomes of calls. A call keeps its caller alive until it has ended.
 class ICaller {
 public:
-    /// The outcome arrives on this agent.
+    /// callEnded runs on this agent. If it is empty, callEnded runs on the thread that ends the call, under the
+    /// service's locks: be thread-safe and quick then.
     virtual const core::Agent& agent() const = 0;
 
     /// The end of one call. Whoever still needs the result keeps the handle.

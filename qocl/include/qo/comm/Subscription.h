@@ -15,8 +15,9 @@ namespace qo::comm {
 /// A value of an attribute. The service fills it once; from then on it is constant and shared by all who receive it.
 class Value final : public core::Counted {
 public:
-    /// A value with a default-constructed status record.
-    static core::Ref<Value> make(const AttributeType& attribute);
+    /// A value with a default-constructed status record. It keeps `companion` alive, by which its maker can tell when
+    /// the last receiver has finished with it.
+    static core::Ref<Value> make(const AttributeType& attribute, std::shared_ptr<const void> companion = {});
 
     void* record() { return m_Record; }
     const void* record() const { return m_Record; }
@@ -32,15 +33,19 @@ public:
     static void operator delete(void* block) { ::operator delete(block); }
 
 private:
-    Value(const RecordType& type, void* record);
+    Value(const RecordType& type, void* record, std::shared_ptr<const void> companion);
     ~Value() override;
 
     const RecordType& m_Type;
     void* const m_Record;  // follows in the same block
+    const std::shared_ptr<const void> m_Companion;
 };
 
-/// Who subscribes to attributes. All calls arrive on the agent that was given with the subscription, and none after the
+/// Callbacks of subscriptions. They run on the agent that was given with the subscription, and none runs after the
 /// subscription has been given up.
+///
+/// Without an agent they run on the service's thread, under its locks: be thread-safe and quick then, and check the
+/// link, since a callback may overlap the sign-out. The service must have an agent in that case.
 class ISubscriber {
 public:
     virtual void valueArrived(const SubscriptionLink& link, const core::Ref<const Value>& value) = 0;

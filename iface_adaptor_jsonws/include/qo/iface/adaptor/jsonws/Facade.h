@@ -4,6 +4,7 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
+#include <qo/iface/adaptor/jsonws/Backlog.h>
 #include <qo/iface/adaptor/jsonws/CalledInterface.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
@@ -26,7 +27,7 @@ class JsonWsCommunicationTask;
 ///     task->registerFacade(facade);
 ///     comm::DynamicProxy lifecycle = facade->proxy();   // available while a peer offers the interface
 ///
-/// All may be called from any thread, except where the task's part says otherwise.
+/// Thread-safe, except attach, bind and unbind.
 class Facade final : public comm::IService, public std::enable_shared_from_this<Facade> {
 public:
     static std::shared_ptr<Facade> create(const CalledInterface& type, std::string component);
@@ -39,13 +40,13 @@ public:
 
     // ---- For the task.
 
-    /// Once, before the first bind.
+    /// Call it once, before the first bind.
     void attach(const std::shared_ptr<JsonWsCommunicationTask>& task) { m_Task = task; }
 
-    /// On the connection's thread. Has no effect while another connection is bound.
+    /// Call it on the connection's thread. Has no effect while another connection is bound.
     void bind(ConnectionId connection);
-    /// On the connection's thread. Has no effect for a connection that isn't bound. What is pending there goes on.
-    void unbind(ConnectionId connection);
+    /// Call it on the connection's thread. False if that connection isn't bound. What is pending there goes on.
+    bool unbind(ConnectionId connection);
 
     /// The wire names of operations and attributes that carry secrets.
     std::vector<std::string> secretNames() const;
@@ -67,7 +68,8 @@ private:
     void signOut(const comm::SubscriptionLink& link) override;
 
     std::shared_ptr<const SignalHandler> registerAt(ConnectionId connection, std::size_t index);
-    void signalArrived(const SignalHandler& source, JsonView args);
+    void signalArrived(const SignalHandler& source, JsonView args, Backlog::Entry entry);
+    void giveUp(std::size_t index);
     void registrationEnded(const SignalHandler& source);
 
     const CalledInterface& m_Type;

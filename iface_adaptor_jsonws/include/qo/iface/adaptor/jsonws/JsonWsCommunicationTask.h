@@ -2,6 +2,8 @@
 
 #include <qo/base/log/Context.h>
 #include <qo/core/Agent.h>
+#include <qo/iface/adaptor/jsonws/Backlog.h>
+#include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
@@ -21,8 +23,8 @@ class Facade;
 class InterfaceStatusProvider;
 class ProviderBase;
 
-/// What becomes of one request. Exactly one of these is called, on the connection's thread; a handler that is destroyed
-/// before has to end its call by itself. A view is valid only during the call.
+/// Receives the outcome of one request. Exactly one function is called, on the connection's thread. A handler that is
+/// destroyed before that has to end its call itself. A view is valid only during the call.
 class IMethodCallResultHandler {
 public:
     virtual ~IMethodCallResultHandler() = default;
@@ -31,11 +33,12 @@ public:
     virtual void onBuiltinError(BuiltinError error) = 0;  // also when the connection is lost
 };
 
-/// The values of one attribute, on the connection's thread, until the registration ends.
+/// Receives the values of one attribute, on the connection's thread, until the registration ends.
 class ISignalReceiveHandler {
 public:
     virtual ~ISignalReceiveHandler() = default;
-    virtual void onSignal(JsonView args) = 0;
+    /// Keep the entry for as long as the value waits for the application. Without one the value must not wait.
+    virtual void onSignal(JsonView args, Backlog::Entry entry) = 0;
     virtual void onRegistrationEnded() = 0;
 };
 
@@ -48,17 +51,18 @@ public:
 ///     task->registerFacade(facade);
 ///     task->boot();
 ///
-/// Created, filled, booted and finished by one owner; what is booted has to be finished before it goes. All else may be
-/// called from any thread. A connection's messages are handled on the thread of its endpoint, one after the other: what
-/// takes time there belongs on an agent.
+/// Add endpoints, boot and finish on one thread, and finish a booted task before destroying it. The rest is
+/// thread-safe. A connection's messages are handled on the thread of its endpoint, one after the other: post what takes
+/// time to an agent.
 class JsonWsCommunicationTask final : public std::enable_shared_from_this<JsonWsCommunicationTask>,
                                       private IConnectionUser {
 public:
-    /// What providers do happens on the agent.
-    static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent);
+    /// Providers follow the availability of their implementations on the agent.
+    static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent, const EndpointLimits& endpointLimits = {},
+                                                           const BacklogLimits& backlogLimits = {});
     ~JsonWsCommunicationTask();
 
-    /// More connections to come, before the boot. Port 0 means any free one here; port() tells which, after the boot.
+    /// Call these before boot. Port 0 means any free one; port() tells which, after boot.
     void addWebsocketServer(std::uint16_t port);
     void addWebsocketClient(const std::string& url);
     std::uint16_t port() const;
@@ -74,18 +78,19 @@ public:
     /// Offers an interface to the peers. False when its component and interface are served already.
     bool registerProvider(std::shared_ptr<ProviderBase> provider);
 
-    /// Binds the facade to the first peer that offers its component and interface, again and again. False when the
-    /// facade is known already. Peers are asked for what they offer when they connect.
+    /// Binds the facade to a peer that offers its component and interface, whenever there is one. Call it before boot:
+    /// peers are asked for their offers when they connect. False if the facade was registered before.
     bool registerFacade(std::shared_ptr<Facade> facade);
 
     // ---- For facades. Each is false, and nothing was sent, when the connection isn't open.
 
+    /// Keep `operation` alive until the handler is gone.
     bool callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
                     std::unique_ptr<IMethodCallResultHandler> handler);
     /// Also false when the connection holds a registration for this attribute; that one stays.
     bool registerSignal(ConnectionId connection, const MessageAddress& attribute,
                         std::shared_ptr<ISignalReceiveHandler> handler);
-    /// The handler hears nothing of this. Also false without a registration.
+    /// Doesn't call the handler. Also false without a registration.
     bool unregisterSignal(ConnectionId connection, const MessageAddress& attribute);
 
     // ---- For providers.
@@ -101,22 +106,26 @@ public:
 
 private:
     struct Request {
-        MessageAddress operation;
+        const MessageAddress* operation;  // kept alive by who called
         std::unique_ptr<IMethodCallResultHandler> handler;
     };
     struct Connection {
         std::shared_ptr<IMessageQueue> queue;
+        std::shared_ptr<Backlog> backlog;
         std::map<std::uint32_t, Request> requests;  // that the peer has yet to answer, by token
         std::map<MessageAddress, std::shared_ptr<ISignalReceiveHandler>> subscriptions;
     };
     struct Incoming;
+    struct Loggable;
     using ProviderKey = std::pair<std::string, std::string>;  // component, interface
 
-    explicit JsonWsCommunicationTask(core::Agent agent);
+    JsonWsCommunicationTask(core::Agent agent, const EndpointLimits& endpointLimits,
+                            const BacklogLimits& backlogLimits);
 
     ConnectionId connectionOpened(std::shared_ptr<IMessageQueue> queue) override;
     void textReceived(ConnectionId connection, std::string text) override;
     void connectionClosed(ConnectionId connection) override;
+    bool mayRead(ConnectionId connection) override;
 
     void processRequest(const Incoming& incoming);
     void processRegistration(const Incoming& incoming);
@@ -125,17 +134,22 @@ private:
     void processError(const Incoming& incoming);
     void refuseText(ConnectionId connection, const std::string& text, const char* problem, bool isAnswered = true);
     void refuseName(const Incoming& incoming, const char* kind);
-    void warnUnexpected(const Incoming& incoming) const;
+    void warnUnexpected(const Incoming& incoming);
 
     std::shared_ptr<ProviderBase> findProvider(const std::string& component, const std::string& interface) const;
     std::unique_ptr<IMethodCallResultHandler> takeCall(const Incoming& incoming);
     std::shared_ptr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
+    Backlog::Entry admit(const Incoming& incoming);
     void push(ConnectionId connection, IMessageQueue& queue, std::string text) const;
     std::string loggable(const std::string& text) const;
 
     const base::log::ContextStandard m_Log{typeid(JsonWsCommunicationTask)};
     const base::log::ContextStandard m_MessageLog{typeid(JsonWsCommunicationTask), "msg"};
+    Complaints m_Complaints;
     const core::Agent m_Agent;
+    const EndpointLimits m_EndpointLimits;
+    const BacklogLimits m_BacklogLimits;
+    const Backlog::Total m_BacklogOfAll = std::make_shared<std::atomic<std::size_t>>(0);
     const std::unique_ptr<ExternalServiceHandler> m_ExternalServices;
     std::shared_ptr<InterfaceStatusProvider> m_InterfaceStatus;  // constant after create
 

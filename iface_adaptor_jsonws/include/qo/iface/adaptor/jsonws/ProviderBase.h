@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qo/iface/adaptor/jsonws/Backlog.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
 
@@ -12,8 +13,8 @@ namespace qo::iface::adaptor::jsonws {
 
 class JsonWsCommunicationTask;
 
-/// What serves one interface to the peers: the part that every interface has in common, which is to tell a peer why its
-/// message can't be served. The task calls the handle... operations on the thread of the connection.
+/// Base of the classes that serve an interface to the peers. It sends the errors for messages that can't be served. The
+/// task calls the handle... functions and connectionClosed on the thread of the connection.
 class ProviderBase {
 public:
     ProviderBase(const ProviderBase&) = delete;
@@ -26,11 +27,13 @@ public:
     /// Whether requests can be served now. From any thread.
     bool isConnected() const { return m_Connected; }
 
-    /// The task knows the provider from now on.
+    /// Called once, when the task has accepted the provider.
     virtual void registered() {}
 
-    /// Each is false when the message couldn't be served; the peer has been told.
-    bool handleRequest(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection);
+    /// Each is false when the message couldn't be served; the peer has been told. The entry is kept until the
+    /// request is answered; without one, a request that would have to wait is refused.
+    bool handleRequest(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection,
+                       Backlog::Entry entry);
     bool handleRegister(const std::string& signal, bool forceSend, ConnectionId connection);
     bool handleUnregister(const std::string& signal, ConnectionId connection);
 
@@ -47,14 +50,14 @@ protected:
           m_Component(std::move(component)),
           m_Interface(std::move(interface)) {}
 
-    virtual Outcome request(const std::string& method, JsonView args, const JsonText& token,
-                            ConnectionId connection) = 0;
+    virtual Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection,
+                            Backlog::Entry entry) = 0;
 
     /// These are false when there is no such signal.
     virtual bool registerClient(const std::string& signal, bool forceSend, ConnectionId connection) = 0;
     virtual bool unregisterClient(const std::string& signal, ConnectionId connection) = 0;
 
-    /// Tells the peers, too. False when nothing changed.
+    /// Announces a change to the peers. False if there was none.
     bool setConnected(bool connected);
 
     MessageAddress address(const std::string& member) const { return {m_Component, m_Interface + '.' + member}; }

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <qo/iface/adaptor/jsonws/IEndpoint.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+namespace qo::iface::adaptor::jsonws {
+
+/// How much of what peers sent may wait for the application, in bytes of text.
+struct BacklogLimits {
+    std::size_t usual = 4 * 1024 * 1024;    // of one peer
+    std::size_t utmost = 48 * 1024 * 1024;  // of one peer that owes an answer, or whose messages are few and large
+    std::size_t ofAll = 96 * 1024 * 1024;   // of all peers, those that have left included
+    std::chrono::milliseconds patience{2000};
+};
+
+/// Counts the values and requests of one peer that the application hasn't finished with, and decides whether more is
+/// read from that peer.
+///
+/// Reading pauses at the usual limit. While the peer owes an answer it goes on to the utmost limit, because the
+/// application may be waiting for that answer, which is behind the rest. If the application takes nothing even then,
+/// for as long as the patience lasts, reading goes on to find the answer, and values and requests are refused.
+///
+/// Call mayRead and admit on the connection's thread; the rest is thread-safe.
+class Backlog : public std::enable_shared_from_this<Backlog> {
+public:
+    /// A message counts for as long as its entry lives.
+    using Entry = std::shared_ptr<const void>;
+    using Total = std::shared_ptr<std::atomic<std::size_t>>;
+
+    Backlog(std::shared_ptr<IMessageQueue> queue, const BacklogLimits& limits, Total total);
+
+    /// After false, the queue is told to resume when a part of the backlog has gone.
+    bool mayRead(bool isAnswerOwed);
+
+    /// Counts a message with a text of this size. Null if it has to be refused.
+    Entry admit(std::size_t size);
+
+    /// Makes a connection that pauses ask mayRead again.
+    void resume();
+
+private:
+    using Clock = std::chrono::steady_clock;
+    class Counted;
+
+    bool isStalled(std::size_t count);
+
+    const std::shared_ptr<IMessageQueue> m_Queue;
+    const BacklogLimits m_Limits;
+    const Total m_Total;
+
+    std::atomic<std::size_t> m_Bytes{0};
+    std::atomic<std::size_t> m_Count{0};
+    std::atomic<std::size_t> m_ResumeBelow{0};  // a count; 0 while reading doesn't pause
+
+    // The connection's thread alone.
+    std::size_t m_CountWhenFull = SIZE_MAX;  // SIZE_MAX while there is space
+    Clock::time_point m_FullSince;           // with that count
+    bool m_HasStalled = false;               // until the backlog is usual again
+    bool m_IsRefusing = false;
+};
+
+}  // namespace qo::iface::adaptor::jsonws
