@@ -35,6 +35,8 @@ namespace types = sdk::${package};
 using Sdk = sdk::${package}::${name};
 using Listener = Sdk::IListener;
 using Records = mgr::${package}::${name};
+using Operation = Records::Operation;
+using Attribute = Records::Attribute;
 
 ${tables}
 
@@ -84,6 +86,8 @@ namespace {
 namespace types = sdk::${package};
 using Sdk = sdk::${package}::${name};
 using Records = mgr::${package}::${name};
+using Operation = Records::Operation;
+using Attribute = Records::Attribute;
 
 ${tables}
 
@@ -110,11 +114,6 @@ std::string handedOn(const std::vector<Member>& members) {
     return join(members, "", [](const Member& member) { return ", " + member.name; });
 }
 
-/// The tables' lines need no more of an attribute than its place.
-std::string place(const Definition& interface, const Attribute& attribute) {
-    return std::to_string(&attribute - interface.attributes.data());
-}
-
 std::string clientMethod(const Definition& interface, const Operation& operation) {
     const NameOf nameOf = adaptorNames(interface);
     const std::string context = contextName(operation.arguments);
@@ -125,12 +124,11 @@ std::string clientMethod(const Definition& interface, const Operation& operation
     });
     return fill(
         "void ${name}(${arguments}void* ${context}) override {\n"
-        "    this->call<Records::${name}Arg>(${place}, ${context}${handedOn});\n"
+        "    this->call<Records::${name}Arg>(Operation::${name}, ${context}${handedOn});\n"
         "}",
         {{"name", operation.name},
          {"arguments", arguments},
          {"context", context},
-         {"place", std::to_string(&operation - interface.operations.data())},
          {"handedOn", handedOn(operation.arguments)}});
 }
 
@@ -154,9 +152,9 @@ std::string client(const Definition& interface) {
                                    [&](const Operation& operation) { return clientMethod(interface, operation); });
     const std::string subscriptions = join(interface.attributes, "\n", [&](const Attribute& attribute) {
         return fill(
-            "void subscribe${name}() override { subscribe(${place}); }\n"
-            "void unsubscribe${name}() override { unsubscribe(${place}); }",
-            {{"name", attribute.name}, {"place", place(interface, attribute)}});
+            "void subscribe${name}() override { subscribe(Attribute::${name}); }\n"
+            "void unsubscribe${name}() override { unsubscribe(Attribute::${name}); }",
+            {{"name", attribute.name}});
     });
     return wrap(fill(clientText, {{"path", path(interface)},
                                   {"package", packageSpace(interface)},
@@ -177,10 +175,12 @@ std::string facadeCallbacks(const Definition& interface, const Operation& operat
         join(operation.error, "", [&](const TypeUse& use) { return ", " + cppType(use, nameOf) + " error"; });
     return fill(
         "void ${callback}Answered(void* ${context}${results}) override {\n"
-        "    this->answer<Records::${name}Res>(${context}${handedOn});\n"
+        "    this->answer<Records::${name}Res>(Operation::${name}, ${context}${handedOn});\n"
         "}\n"
-        "void ${callback}Refused(void* context${error}) override { refuse(context${handedError}); }\n"
-        "void ${callback}Released(void* context) override { drop(context); }",
+        "void ${callback}Refused(void* context${error}) override {\n"
+        "    this->refuse(Operation::${name}, context${handedError});\n"
+        "}\n"
+        "void ${callback}Released(void* context) override { this->drop(Operation::${name}, context); }",
         {{"name", operation.name},
          {"callback", operation.callback},
          {"context", contextName(operation.results)},
@@ -203,11 +203,10 @@ std::string facade(const Definition& interface) {
     const std::string changes = join(interface.attributes, "\n", [&](const Attribute& attribute) {
         return fill(
             "void on${name}Changed(${parameters}) override {\n"
-            "    this->changed<Records::${name}Status>(${place}${handedOn});\n"
+            "    this->changed<Records::${name}Status>(Attribute::${name}${handedOn});\n"
             "}",
             {{"name", attribute.name},
              {"parameters", join(attribute.members, ", ", [&](const Member& one) { return parameter(one, nameOf); })},
-             {"place", place(interface, attribute)},
              {"handedOn", handedOn(attribute.members)}});
     });
     return wrap(fill(facadeText, {{"path", path(interface)},
@@ -233,10 +232,10 @@ void emitCallAdaptors(const Model& model, Outputs& outputs) {
                 text, {{"path", path(definition)}, {"package", packageSpace(definition)}, {"name", definition.name}}));
         };
         const std::string headers = "fcallcpp/qo/iface/adaptor/fcallcpp/" + path(definition);
-        outputs.push_back({headers + "Client.h", header(clientHeaderText)});
-        outputs.push_back({headers + "Facade.h", header(facadeHeaderText)});
-        outputs.push_back({"fcallcpp/" + path(definition) + "Client.cpp", client(definition)});
-        outputs.push_back({"fcallcpp/" + path(definition) + "Facade.cpp", facade(definition)});
+        outputs.push_back({headers + "Client.h", header(clientHeaderText), &definition});
+        outputs.push_back({headers + "Facade.h", header(facadeHeaderText), &definition});
+        outputs.push_back({"fcallcpp/" + path(definition) + "Client.cpp", client(definition), &definition});
+        outputs.push_back({"fcallcpp/" + path(definition) + "Facade.cpp", facade(definition), &definition});
     }
 }
 

@@ -97,6 +97,7 @@ struct CatalogueEntry {
     std::size_t operationCount;
     std::size_t attributeCount;
     bool isLate;  // offered by the SDK object's own type only
+    bool argumentsByValue;
     int line;
 
     std::string fullName() const { return package + '.' + name; }

@@ -13,6 +13,7 @@ namespace idlgen {
 struct Output {
     std::string path;
     std::string text;
+    const Definition* source;  // null for what follows from all of them
 };
 using Outputs = std::vector<Output>;
 
@@ -32,7 +33,7 @@ void emitSdkHeaders(const Layout& layout, Outputs& outputs);
 
 /// The platform's side: the records of each interface, the names by which members, enumerators and alternatives travel,
 /// and the tables of operations and attributes.
-void emitPlatformTypes(const Model& model, Outputs& outputs);
+void emitPlatformTypes(const Model& model, const Layout& layout, Outputs& outputs);
 
 /// For the JSON adaptors: beside each operation and attribute, how its records are read and written.
 void emitJsonTables(const Model& model, Outputs& outputs);

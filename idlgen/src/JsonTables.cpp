@@ -84,12 +84,13 @@ void emitJsonTables(const Model& model, Outputs& outputs) {
     for (const Definition& definition : model.definitions()) {
         if (definition.isInterface) {
             outputs.push_back({"jsonws/qo/iface/adaptor/jsonws/" + path(definition) + ".h",
-                               fill(headerText, {{"package", packageSpace(definition)}, {"name", definition.name}})});
+                               fill(headerText, {{"package", packageSpace(definition)}, {"name", definition.name}}),
+                               &definition});
             // Two files, so that a program contains only the direction that it uses.
-            outputs.push_back(
-                {"jsonws/" + path(definition) + "Facade.cpp", source(definition, {"called", "Called", "Facade"})});
-            outputs.push_back(
-                {"jsonws/" + path(definition) + "Provider.cpp", source(definition, {"served", "Served", "Provider"})});
+            outputs.push_back({"jsonws/" + path(definition) + "Facade.cpp",
+                               source(definition, {"called", "Called", "Facade"}), &definition});
+            outputs.push_back({"jsonws/" + path(definition) + "Provider.cpp",
+                               source(definition, {"served", "Served", "Provider"}), &definition});
         }
     }
 }

@@ -1,14 +1,41 @@
 #include "Layout.h"
 
 #include <algorithm>
-#include <limits>
+#include <optional>
+#include <tuple>
 
 namespace idlgen {
 namespace {
 
-std::size_t countForeign(const Header& header) {
-    return std::count_if(header.types.begin(), header.types.end(),
-                         [&](const TypeDefinition* type) { return type->home != header.definition; });
+/// Adds the definitions whose types this one uses, directly or through others.
+void addNeeded(const Definition& definition, std::set<const Definition*>& needed) {
+    visitUsedTypes(definition, [&](const TypeDefinition& type, const TypeUse&) {
+        if (type.home != &definition && needed.insert(type.home).second) {
+            addNeeded(*type.home, needed);
+        }
+    });
+}
+
+bool needs(const Definition& definition, const Definition& other) {
+    std::set<const Definition*> needed;
+    addNeeded(definition, needed);
+    return needed.count(&other) != 0;
+}
+
+/// How bad it is to write a header now. Worst is to take types of a collection that doesn't need this header in turn,
+/// since everybody who needs them would include it; then to put them into an interface; last counts their number.
+using Cost = std::tuple<bool, bool, std::size_t>;
+
+Cost costOf(const Header& header) {
+    bool isNeedless = false;
+    std::size_t foreign = 0;
+    for (const TypeDefinition* type : header.types) {
+        if (type->home != header.definition) {
+            isNeedless = isNeedless || !needs(*type->home, *header.definition);
+            ++foreign;
+        }
+    }
+    return {isNeedless, foreign > 0 && header.definition->isInterface, foreign};
 }
 
 }  // namespace
@@ -20,11 +47,14 @@ Layout::Layout(const Model& model) {
     }
     while (!waiting.empty()) {
         Header best{nullptr, {}, {}};
-        std::size_t fewest = std::numeric_limits<std::size_t>::max();
+        std::optional<Cost> lowest;
         for (const Definition* definition : waiting) {
             Header header{definition, {}, {}};
-            if (fewest > 0 && fillHeader(header) && countForeign(header) < fewest) {
-                fewest = countForeign(header);
+            if (lowest == Cost{} || !fillHeader(header)) {
+                continue;
+            }
+            if (const Cost cost = costOf(header); !lowest || cost < *lowest) {
+                lowest = cost;
                 best = std::move(header);
             }
         }
@@ -86,10 +116,7 @@ void Layout::reportStuck(const Definition& definition) {
                                       definition.name + "' itself; define the type in a collection"});
         }
     };
-    for (const TypeDefinition& type : definition.types) {
-        visitTypes(type, report);
-    }
-    visitCarriedTypes(definition, report);
+    visitUsedTypes(definition, report);
 }
 
 }  // namespace idlgen

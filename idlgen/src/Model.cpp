@@ -1,5 +1,7 @@
 #include "Model.h"
 
+#include "Names.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
@@ -11,11 +13,6 @@ namespace {
 
 using Kind = TypeDefinition::Kind;
 
-/// The types of the language, and how many types they are made of.
-const std::map<std::string, std::size_t> languageTypes{
-    {"bool", 0},  {"uint8", 0}, {"uint16", 0}, {"uint32", 0}, {"uint64", 0}, {"int16", 0}, {"int32", 0},
-    {"int64", 0}, {"float", 0}, {"double", 0}, {"string", 0}, {"bytes", 0},  {"list", 1},  {"map", 2}};
-
 /// Names that no C++ compiler takes.
 const std::set<std::string> reservedWords{
     "alignas",  "alignof",  "and",     "asm",       "auto",     "bool",     "break",     "case",      "catch",
@@ -26,6 +23,11 @@ const std::set<std::string> reservedWords{
     "return",   "short",    "signed",  "sizeof",    "static",   "struct",   "switch",    "template",  "this",
     "throw",    "true",     "try",     "typedef",   "typename", "union",    "unsigned",  "using",     "virtual",
     "void",     "volatile", "while",   "xor"};
+
+/// Names that the generated classes of every interface have or use.
+const std::set<std::string> generatedNames{"Attribute", "IListener",   "Operation", "Records",    "addListener",
+                                           "call",      "deliverNext", "open",      "release",    "removeListener",
+                                           "subscribe", "type",        "types",     "unsubscribe"};
 
 }  // namespace
 
@@ -61,6 +63,13 @@ public:
             checkMeanings(definition);
             checkCatalogue(definition);
         }
+        for (const CatalogueEntry& entry : m_Model.m_Catalogue.entries) {
+            const Definition* const definition = m_Model.find(entry.fullName());
+            if (definition == nullptr || !definition->isInterface) {
+                m_Model.m_Problems.push_back(
+                    {m_Model.m_Catalogue.file, entry.line, "'" + entry.fullName() + "' has no definition"});
+            }
+        }
         checkVariants();
     }
 
@@ -88,7 +97,7 @@ private:
         for (TypeDefinition& type : definition.types) {
             type.home = &definition;
             say(types, type.name, type.line);
-            if (languageTypes.count(type.name) != 0) {
+            if (findLanguageType(type.name) != nullptr) {
                 problem(type.line, "'" + type.name + "' is a type of the language");
             }
             checkNames(type.members);
@@ -104,6 +113,54 @@ private:
         for (const Attribute& attribute : definition.attributes) {
             say(attributes, attribute.name, attribute.line);
             checkNames(attribute.members);
+        }
+        if (definition.isInterface) {
+            checkGeneratedNames(definition, types);
+            checkCallbacks(definition);
+        }
+    }
+
+    /// The scope has the interface's types and operations, which share its class with what is generated.
+    void checkGeneratedNames(const Definition& interface, const Scope& scope) {
+        std::set<std::string> taken = generatedNames;
+        taken.insert({interface.name, 'I' + interface.name});
+        for (const Attribute& attribute : interface.attributes) {
+            taken.insert({"subscribe" + attribute.name, "unsubscribe" + attribute.name});
+            if (attribute.name == "Attribute") {
+                reportGenerated(attribute.name, attribute.line);
+            }
+        }
+        for (const auto& [name, line] : scope) {
+            if (taken.count(name) != 0) {
+                reportGenerated(name, line);
+            }
+        }
+        for (const Operation& operation : interface.operations) {
+            checkContextName(operation.arguments);
+            checkContextName(operation.results);
+        }
+    }
+
+    void checkContextName(const std::vector<Member>& parameters) {
+        for (const Member& parameter : parameters) {
+            if (parameter.name == contextName(parameters)) {
+                reportGenerated(parameter.name, parameter.line);
+            }
+        }
+    }
+
+    void reportGenerated(const std::string& name, int line) {
+        problem(line, "'" + name + "' is a name that the generated code needs itself");
+    }
+
+    void checkCallbacks(const Definition& interface) {
+        std::map<std::string, const Operation*> callbacks;
+        for (const Operation& operation : interface.operations) {
+            const auto [earlier, isNew] = callbacks.emplace(operation.callback, &operation);
+            if (!isNew && earlier->second->name != operation.name) {
+                problem(operation.line, "'" + operation.name + "' and '" + earlier->second->name +
+                                            "' are both called back as '" + operation.callback + "'");
+            }
         }
     }
 
@@ -126,13 +183,16 @@ private:
             problem(type.line, "'" + type.name + "' has no alternatives");
         }
         Scope names;
+        std::map<std::int64_t, const Enumerator*> numbers;
         std::int64_t next = 0;
         for (Enumerator& enumerator : type.enumerators) {
-            say(names, enumerator.name, enumerator.line);
+            say(names, enumeratorName(enumerator.name), enumerator.line);
             enumerator.value = enumerator.number.empty() ? next : numberOf(enumerator.number);
             next = enumerator.value + 1;
             if (enumerator.value < INT32_MIN || enumerator.value > INT32_MAX) {
                 problem(enumerator.line, "'" + enumerator.name + "' needs a signed 32-bit number");
+            } else if (const auto [earlier, isNew] = numbers.emplace(enumerator.value, &enumerator); !isNew) {
+                problem(enumerator.line, "'" + enumerator.name + "' has the number of '" + earlier->second->name + "'");
             }
         }
     }
@@ -166,6 +226,8 @@ private:
             const std::string scope = definition.isInterface ? definition.name + "::" : "";
             if (definition.isInterface) {
                 say(definition.name, definition.line);
+                say(scope + "Operation", definition.line);
+                say(scope + "Attribute", definition.line);
             }
             for (const Operation& operation : definition.operations) {
                 say(scope + operation.name + "Arg", operation.line);
@@ -215,12 +277,12 @@ private:
     }
 
     void resolve(TypeUse& use) {
-        const auto ofLanguage = languageTypes.find(use.name);
-        const std::size_t argumentCount = ofLanguage == languageTypes.end() ? 0 : ofLanguage->second;
-        if (ofLanguage == languageTypes.end()) {
+        const LanguageType* const ofLanguage = findLanguageType(use.name);
+        const std::size_t argumentCount = ofLanguage == nullptr ? 0 : ofLanguage->argumentCount;
+        if (ofLanguage == nullptr) {
             use.definition = findType(use.name);
             if (use.definition == nullptr) {
-                problem(use.line, "there is no type '" + use.name + "'");
+                problem(use.line, "there is no type '" + use.name + "'" + similarTypes(use.name));
                 return;
             }
         }
@@ -248,6 +310,21 @@ private:
         const auto found = std::find_if(home->types.begin(), home->types.end(),
                                         [&last](const TypeDefinition& type) { return type.name == last; });
         return found == home->types.end() ? nullptr : &*found;
+    }
+
+    /// "; there is A::Name, org.other.B::Name" for the types that end like the name, as this file has to write them.
+    std::string similarTypes(const std::string& name) const {
+        const std::string last = name.substr(name.find_last_of(":.") + 1);
+        std::string names;
+        for (const Definition& home : m_Model.m_Definitions) {
+            const std::string scope = home.package == m_File->package ? home.name : home.fullName();
+            for (const TypeDefinition& type : home.types) {
+                if (type.name == last) {
+                    names += (names.empty() ? "; there is " : ", ") + (&home == m_File ? last : scope + "::" + last);
+                }
+            }
+        }
+        return names;
     }
 
     void checkMeanings(const Definition& definition) {
@@ -350,6 +427,10 @@ private:
         if (entry->server != definition.server) {
             problem(definition.line, "the catalogue says that it is served by the other side");
         }
+        if (entry->argumentsByValue != definition.argumentsByValue) {
+            problem(definition.line, entry->argumentsByValue ? "the catalogue says 'arguments by value'"
+                                                             : "the catalogue doesn't say 'arguments by value'");
+        }
         checkCount(definition, "operations", definition.operations.size(), entry->operationCount);
         checkCount(definition, "attributes", definition.attributes.size(), entry->attributeCount);
     }
@@ -416,6 +497,27 @@ Model::Model(std::vector<Definition> definitions, Catalogue catalogue)
 const Definition* Model::find(const std::string& fullName) const {
     const auto found = m_ByName.find(fullName);
     return found == m_ByName.end() ? nullptr : found->second;
+}
+
+const LanguageType* findLanguageType(const std::string& name) {
+    static const std::map<std::string, LanguageType> types{
+        {"bool", {"bool", 0}},
+        {"uint8", {"std::uint8_t", 0}},
+        {"uint16", {"std::uint16_t", 0}},
+        {"uint32", {"std::uint32_t", 0}},
+        {"uint64", {"std::uint64_t", 0}},
+        {"int16", {"std::int16_t", 0}},
+        {"int32", {"std::int32_t", 0}},
+        {"int64", {"std::int64_t", 0}},
+        {"float", {"float", 0}},
+        {"double", {"double", 0}},
+        {"string", {"std::string", 0}},
+        {"bytes", {"std::vector<std::uint8_t>", 0}},
+        {"list", {"std::vector", 1}},
+        {"map", {"std::map", 2}},
+    };
+    const auto found = types.find(name);
+    return found == types.end() ? nullptr : &found->second;
 }
 
 const TypeUse& meaning(const TypeUse& use) {

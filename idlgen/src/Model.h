@@ -31,6 +31,15 @@ private:
     std::vector<Problem> m_Problems;
 };
 
+/// A type that the language has by itself.
+struct LanguageType {
+    std::string cppName;
+    std::size_t argumentCount;  // of types in < >
+};
+
+/// Null for any other name.
+const LanguageType* findLanguageType(const std::string& name);
+
 /// What a use of a type stands for when aliases are followed.
 const TypeUse& meaning(const TypeUse& use);
 
@@ -82,6 +91,15 @@ void visitCarriedTypes(const Definition& definition, const Visitor& visitor) {
     for (const Attribute& attribute : definition.attributes) {
         visitTypes(attribute.members, visitor);
     }
+}
+
+/// The same for all that a definition uses: in its types, operations and attributes.
+template <class Visitor>
+void visitUsedTypes(const Definition& definition, const Visitor& visitor) {
+    for (const TypeDefinition& type : definition.types) {
+        visitTypes(type, visitor);
+    }
+    visitCarriedTypes(definition, visitor);
 }
 
 }  // namespace idlgen

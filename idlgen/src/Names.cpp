@@ -4,25 +4,10 @@
 #include "Text.h"
 
 #include <algorithm>
-#include <map>
+#include <set>
 
 namespace idlgen {
 namespace {
-
-const std::map<std::string, std::string> languageTypes{{"bool", "bool"},
-                                                       {"uint8", "std::uint8_t"},
-                                                       {"uint16", "std::uint16_t"},
-                                                       {"uint32", "std::uint32_t"},
-                                                       {"uint64", "std::uint64_t"},
-                                                       {"int16", "std::int16_t"},
-                                                       {"int32", "std::int32_t"},
-                                                       {"int64", "std::int64_t"},
-                                                       {"float", "float"},
-                                                       {"double", "double"},
-                                                       {"string", "std::string"},
-                                                       {"bytes", "std::vector<std::uint8_t>"},
-                                                       {"list", "std::vector"},
-                                                       {"map", "std::map"}};
 
 std::string replaced(std::string text, const std::string& from, const std::string& to) {
     for (std::size_t place = text.find(from); place != std::string::npos; place = text.find(from, place + to.size())) {
@@ -44,7 +29,7 @@ std::string cppType(const TypeUse& use, const NameOf& nameOf) {
     }
     const std::string arguments =
         join(use.arguments, ", ", [&](const TypeUse& argument) { return cppType(argument, nameOf); });
-    return languageTypes.at(use.name) + (arguments.empty() ? "" : '<' + arguments + '>');
+    return findLanguageType(use.name)->cppName + (arguments.empty() ? "" : '<' + arguments + '>');
 }
 
 std::string parameter(const Member& member, const NameOf& nameOf) {
@@ -55,12 +40,44 @@ std::string parameter(const Member& member, const NameOf& nameOf) {
 std::string initialValue(const Member& member, const NameOf& nameOf) {
     if (isEnumeration(member.type)) {
         const std::string& first = meaning(member.type).definition->enumerators.front().name;
-        return " = " + cppType(member.type, nameOf) + "::" + (member.initial.empty() ? first : member.initial);
+        return " = " + cppType(member.type, nameOf) +
+               "::" + enumeratorName(member.initial.empty() ? first : member.initial);
     }
     if (!isPlain(member.type)) {
         return "";
     }
     return meaning(member.type).name == "bool" ? " = false" : " = 0";
+}
+
+std::string enumeratorName(const std::string& name) {
+    static const std::set<std::string> macros{
+        "HOST_NOT_FOUND",
+        "NO_ADDRESS",
+        "NO_DATA",
+        "NO_RECOVERY",
+        "TRY_AGAIN",  // netdb.h
+        "ADD",
+        "DELETE",
+        "NOERROR",
+        "QUERY",
+        "REFUSED",
+        "STATUS",  // resolv.h
+        "COMPLETE",
+        "CONTINUE",
+        "ERROR",  // arpa/ftp.h
+        "ERR",
+        "FALSE",
+        "OK",
+        "TRUE",   // curses.h
+        "EMPTY",  // utmp.h
+        "EOF",
+        "INFINITY",
+        "NAN",
+        "NULL",  // the C library
+        "DEBUG",
+        "NDEBUG",  // command lines of compilers
+    };
+    return macros.count(name) == 0 ? name : name + '_';
 }
 
 std::string packageSpace(const std::string& package) {

@@ -22,6 +22,9 @@ std::string parameter(const Member& member, const NameOf& nameOf);
 /// What a member starts with: " = 0", " = ImageType::UNDEFINED", or nothing where the type sees to it.
 std::string initialValue(const Member& member, const NameOf& nameOf);
 
+/// An enumerator's name in C++: its own, or "NO_DATA_" where a common header has a macro of that name.
+std::string enumeratorName(const std::string& name);
+
 /// "com::corvane::navigation"
 std::string packageSpace(const std::string& package);
 std::string packageSpace(const Definition& definition);

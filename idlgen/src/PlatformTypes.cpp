@@ -21,6 +21,18 @@ ${names}
 constexpr std::string_view interfaceText = R"(
 /// What travels with the operations and attributes of ${name}. The type itself is a name for wiring.
 struct ${name} {
+    /// The places in the tables.
+    struct Operation {
+        enum : std::size_t {
+            ${operations}
+        };
+    };
+    struct Attribute {
+        enum : std::size_t {
+            ${attributes}
+        };
+    };
+
     ${content}
 
     static const ::qo::comm::InterfaceType type;
@@ -167,7 +179,10 @@ std::string interfaceStruct(const Definition& interface, const Model& model) {
     forEachRecord(interface, [&](const std::string& name, const std::vector<Member>& members) {
         records.push_back(record(name, members));
     });
+    const auto enumerator = [](const auto& one) { return one.name + ','; };
     return fill(interfaceText, {{"name", interface.name},
+                                {"operations", join(interface.operations, "\n", enumerator)},
+                                {"attributes", join(interface.attributes, "\n", enumerator)},
                                 {"content", joinTexts({joinTexts(aliases, "\n"), joinTexts(records, "\n")}, "\n\n")}});
 }
 
@@ -182,10 +197,11 @@ std::string recordName(const Definition& interface, const std::string& name) {
     return "mgr::" + packageSpace(interface) + "::" + interface.name + "::" + name;
 }
 
-std::string visitors(const Definition& definition) {
+std::string visitors(const Header& header) {
+    const Definition& definition = *header.definition;
     std::vector<std::string> texts;
-    for (const TypeDefinition& type : definition.types) {
-        texts.push_back(visitor(type));
+    for (const TypeDefinition* type : header.types) {
+        texts.push_back(visitor(*type));
     }
     forEachRecord(definition, [&](const std::string& name, const std::vector<Member>& members) {
         texts.push_back(visitor(recordName(definition, name), members));
@@ -193,32 +209,29 @@ std::string visitors(const Definition& definition) {
     return joinTexts(texts, "\n\n");
 }
 
-std::string includes(const Definition& definition) {
+std::string includes(const Header& header) {
+    const Definition& definition = *header.definition;
     std::set<std::string> files{"#include <qo/iface/Shape.h>", "#include <qo/sdk/" + path(definition) + ".h>"};
     if (definition.isInterface) {
         files.insert("#include <qo/comm/InterfaceType.h>");
     }
-    const auto addHome = [&](const TypeDefinition& type, const TypeUse&) {
-        if (type.home != &definition) {
-            files.insert("#include <qo/iface/mgr/" + path(*type.home) + ".h>");
-        }
-    };
-    for (const TypeDefinition& type : definition.types) {
-        visitTypes(type, addHome);
+    for (const Definition* other : header.includes) {
+        files.insert("#include <qo/iface/mgr/" + path(*other) + ".h>");
     }
-    visitCarriedTypes(definition, addHome);
     return joinTexts({files.begin(), files.end()}, "\n");
 }
 
-std::string header(const Definition& definition, const Model& model) {
+/// Describes the same types as the application's header of that name holds.
+std::string headerText(const Header& header, const Model& model) {
+    const Definition& definition = *header.definition;
     const std::string names =
         definition.isInterface ? interfaceStruct(definition, model) : collectionAliases(definition);
-    const std::string visitorTexts = visitors(definition);
+    const std::string visitorTexts = visitors(header);
     const std::string content =
         joinTexts({names.empty() ? "" : fill(namesText, {{"package", packageSpace(definition)}, {"names", names}}),
                    visitorTexts.empty() ? "" : fill(visitorsText, {{"visitors", visitorTexts}})},
                   "\n\n");
-    return wrap(fill(typesHeaderText, {{"includes", includes(definition)}, {"content", content}}));
+    return wrap(fill(typesHeaderText, {{"includes", includes(header)}, {"content", content}}));
 }
 
 /// Records without members share one shape, which needs no definition.
@@ -285,14 +298,15 @@ std::string tables(const Definition& interface) {
 
 }  // namespace
 
-void emitPlatformTypes(const Model& model, Outputs& outputs) {
-    for (const Definition& definition : model.definitions()) {
-        outputs.push_back({"platform/qo/iface/mgr/" + path(definition) + ".h", header(definition, model)});
+void emitPlatformTypes(const Model& model, const Layout& layout, Outputs& outputs) {
+    for (const Header& header : layout.headers()) {
+        const Definition& definition = *header.definition;
+        outputs.push_back({"platform/qo/iface/mgr/" + path(definition) + ".h", headerText(header, model), &definition});
         if (definition.isInterface) {
-            outputs.push_back({"platform/" + path(definition) + ".cpp", tables(definition)});
+            outputs.push_back({"platform/" + path(definition) + ".cpp", tables(definition), &definition});
         }
     }
-    outputs.push_back({"platform/SharedShapes.cpp", sharedShapes(model)});
+    outputs.push_back({"platform/SharedShapes.cpp", sharedShapes(model), nullptr});
 }
 
 }  // namespace idlgen

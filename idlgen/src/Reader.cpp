@@ -1,6 +1,7 @@
 #include "Reader.h"
 
 #include <cctype>
+#include <set>
 #include <utility>
 
 namespace idlgen {
@@ -10,7 +11,10 @@ struct Token {
     std::string text;  // empty at the end of the file
     std::string comment;
     int line;
+    bool isFirst;  // of its line
 };
+
+const char* const strayComment = "this comment belongs to nothing: it stands right above what it is about";
 
 bool isWordCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
@@ -19,15 +23,21 @@ bool isWordCharacter(char c) {
 /// Splits a text into words, numbers and signs. A comment goes to the token in the line below it.
 class Scanner {
 public:
-    Scanner(const std::string& file, std::string_view text) : m_File(file), m_Text(text) {}
+    enum class Comments { Attach, Drop };
+
+    Scanner(const std::string& file, std::string_view text, Comments comments)
+        : m_File(file),
+          m_Text(text),
+          m_Comments(comments) {}
 
     std::vector<Token> scan() {
         std::vector<Token> tokens;
         for (;;) {
             skipBlanks(!tokens.empty() && tokens.back().line == m_Line);
-            std::string comment = m_CommentLine + 1 == m_Line ? std::exchange(m_Comment, {}) : std::string();
             const std::size_t length = tokenLength();
-            tokens.push_back({std::string(m_Text.substr(0, length)), std::move(comment), m_Line});
+            requireCommentReaches(length == 0 ? 0 : m_Line);
+            const bool isFirst = tokens.empty() || tokens.back().line != m_Line;
+            tokens.push_back({std::string(m_Text.substr(0, length)), std::exchange(m_Comment, {}), m_Line, isFirst});
             if (length == 0) {
                 return tokens;
             }
@@ -58,10 +68,20 @@ private:
     void readComment() {
         std::string_view line = m_Text.substr(0, m_Text.find('\n'));
         m_Text.remove_prefix(line.size());
+        if (m_Comments == Comments::Drop) {
+            return;
+        }
+        requireCommentReaches(m_Line);
         line.remove_prefix(line.size() > 1 && line[1] == ' ' ? 2 : 1);
-        m_Comment = m_CommentLine + 1 == m_Line && !m_Comment.empty() ? m_Comment + '\n' : std::string();
+        m_Comment += m_Comment.empty() ? "" : "\n";
         m_Comment += line;
         m_CommentLine = m_Line;
+    }
+
+    void requireCommentReaches(int line) const {
+        if (!m_Comment.empty() && m_CommentLine + 1 != line) {
+            throw Problem{m_File, m_CommentLine, strayComment};
+        }
     }
 
     std::size_t tokenLength() const {
@@ -81,6 +101,7 @@ private:
 
     const std::string& m_File;
     std::string_view m_Text;
+    const Comments m_Comments;
     int m_Line = 1;
     std::string m_Comment;
     int m_CommentLine = -1;
@@ -89,16 +110,18 @@ private:
 /// Reads the grammar of interfaces/README.md by recursive descent.
 class Parser {
 public:
-    Parser(const std::string& file, std::string_view text) : m_File(file), m_Tokens(Scanner(file, text).scan()) {}
+    Parser(const std::string& file, std::string_view text, Scanner::Comments comments)
+        : m_File(file),
+          m_Tokens(Scanner(file, text, comments).scan()) {}
 
     Definition definition() {
         Definition definition;
         definition.file = m_File;
-        definition.comment = next().comment;
+        definition.comment = takeComment();
         definition.line = next().line;
         definition.isInterface = next().text == "interface";
         if (!definition.isInterface && next().text != "types") {
-            fail("'interface' or 'types'");
+            failHere("'interface' or 'types'");
         }
         take();
         definition.package = dottedName(definition.name);
@@ -121,12 +144,16 @@ public:
                 isLate = accept(",") && acceptWords("set through DuvodarUDImpl");
                 expect(":");
             }
-            CatalogueEntry entry{{}, {}, server, 0, 0, isLate, next().line};
+            CatalogueEntry entry{{}, {}, server, 0, 0, isLate, false, next().line};
             entry.package = dottedName(entry.name);
             entry.operationCount = count();
             expect("operations");
             entry.attributeCount = count();
             expect("attributes");
+            entry.argumentsByValue = accept(",");
+            if (entry.argumentsByValue && !acceptWords("arguments by value")) {
+                fail("'arguments by value'");
+            }
             catalogue.entries.push_back(std::move(entry));
         }
         return catalogue;
@@ -154,6 +181,9 @@ private:
     }
 
     void statement(Definition& definition) {
+        if (!next().isFirst) {
+            failHere("the end of the line");
+        }
         const std::string word = next().text;
         if (definition.isInterface && word == "operation") {
             definition.operations.push_back(operation());
@@ -168,14 +198,14 @@ private:
         } else if (word == "alias") {
             definition.types.push_back(type(TypeDefinition::Kind::Alias));
         } else {
-            fail(definition.isInterface ? "'operation', 'attribute' or a type"
-                                        : "'record', 'enumeration', 'variant' or 'alias'");
+            failHere(definition.isInterface ? "'operation', 'attribute' or a type"
+                                            : "'record', 'enumeration', 'variant' or 'alias'");
         }
     }
 
     Operation operation() {
         Operation operation;
-        operation.comment = next().comment;
+        operation.comment = takeComment();
         operation.line = take().line;
         operation.name = name();
         operation.callback = "on" + operation.name;
@@ -197,7 +227,7 @@ private:
 
     Attribute attribute() {
         Attribute attribute;
-        attribute.comment = next().comment;
+        attribute.comment = takeComment();
         attribute.line = take().line;
         attribute.name = name();
         attribute.members = members();
@@ -207,7 +237,7 @@ private:
     TypeDefinition type(TypeDefinition::Kind kind) {
         TypeDefinition type;
         type.kind = kind;
-        type.comment = next().comment;
+        type.comment = takeComment();
         type.line = take().line;
         type.name = name();
         if (kind == TypeDefinition::Kind::Alias) {
@@ -236,7 +266,7 @@ private:
 
     Member member() {
         Member member;
-        member.comment = next().comment;
+        member.comment = takeComment();
         member.line = next().line;
         member.secret = next().text == "secret" && m_Tokens[m_Next + 1].text != ":";
         if (member.secret) {
@@ -254,10 +284,13 @@ private:
 
     Enumerator enumerator() {
         Enumerator enumerator;
-        enumerator.comment = next().comment;
+        enumerator.comment = takeComment();
         enumerator.line = next().line;
         enumerator.name = name();
         if (accept("=")) {
+            if (next().isFirst) {
+                fail("a number");
+            }
             enumerator.number = take().text;
         }
         return enumerator;
@@ -311,8 +344,11 @@ private:
 
     std::string name() {
         const char first = next().text.empty() ? '\0' : next().text.front();
-        if (!isWordCharacter(first) || std::isdigit(static_cast<unsigned char>(first))) {
+        if (next().text.empty() || isAtStatement()) {
             fail("a name");
+        }
+        if (!isWordCharacter(first) || std::isdigit(static_cast<unsigned char>(first))) {
+            failHere("a name");
         }
         return take().text;
     }
@@ -326,7 +362,21 @@ private:
     }
 
     const Token& next() const { return m_Tokens[m_Next]; }
-    const Token& take() { return m_Tokens[m_Next + 1 < m_Tokens.size() ? m_Next++ : m_Next]; }
+
+    const Token& take() {
+        if (!next().comment.empty()) {
+            throw Problem{m_File, next().line - 1, strayComment};
+        }
+        return m_Tokens[m_Next + 1 < m_Tokens.size() ? m_Next++ : m_Next];
+    }
+
+    std::string takeComment() { return std::exchange(m_Tokens[m_Next].comment, {}); }
+
+    /// Whether a line begins like a statement. A member may be called like one of these words, but no name follows it.
+    bool isAtStatement() const {
+        static const std::set<std::string> words{"operation", "attribute", "record", "enumeration", "variant", "alias"};
+        return next().isFirst && words.count(next().text) != 0 && isWordCharacter(m_Tokens[m_Next + 1].text[0]);
+    }
 
     bool accept(std::string_view text) {
         if (next().text != text) {
@@ -355,24 +405,33 @@ private:
         }
     }
 
+    /// Something is missing. Before the first word of a line, it is missing at the end of the line before.
     [[noreturn]] void fail(const std::string& expected) const {
+        if (next().isFirst && m_Next > 0) {
+            throw Problem{m_File, m_Tokens[m_Next - 1].line, "expected " + expected + ", found the end of the line"};
+        }
+        failHere(expected);
+    }
+
+    /// The next word is wrong.
+    [[noreturn]] void failHere(const std::string& expected) const {
         const std::string found = next().text.empty() ? "the end of the file" : "'" + next().text + "'";
         throw Problem{m_File, next().line, "expected " + expected + ", found " + found};
     }
 
     const std::string& m_File;
-    const std::vector<Token> m_Tokens;
+    std::vector<Token> m_Tokens;
     std::size_t m_Next = 0;
 };
 
 }  // namespace
 
 Definition readDefinition(const std::string& file, std::string_view text) {
-    return Parser(file, text).definition();
+    return Parser(file, text, Scanner::Comments::Attach).definition();
 }
 
 Catalogue readCatalogue(const std::string& file, std::string_view text) {
-    return Parser(file, text).catalogue();
+    return Parser(file, text, Scanner::Comments::Drop).catalogue();
 }
 
 }  // namespace idlgen

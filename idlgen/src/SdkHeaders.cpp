@@ -48,13 +48,13 @@ public:
 ${destructor}
 };
 
-/// Hears from ${name}. Its callbacks come one at a time and in order; override those that matter.
+${listenerComment}
 class ${name}::IListener : public detail::I${name}::IListener {
 public:
     virtual void onAvailable(${name}* /*source*/) {}
     virtual void onUnavailable(${name}* /*source*/) {}
 
-    /// Callbacks are waiting. This delivers them at once; override it to have them delivered in a thread of your own.
+    ${drainComment}
     virtual void drain(${name}* source) {
         while (source->deliverNext(this)) {
         }
@@ -63,48 +63,66 @@ public:
 
 }  // namespace qo::sdk::${package})";
 
-constexpr std::string_view calledOperations = R"(
+/// What the header of an interface says, depending on who serves it.
+struct Manual {
+    std::string_view usage;
+    std::string_view operations;
+    std::string_view attributes;
+    std::string_view management;
+    std::string_view listener;
+    std::string_view drain;
+};
+
+constexpr Manual calledManual{
+    R"(
+Thread-safe. Call and subscribe from onAvailable on: while the interface is unavailable, nothing is sent and no
+callback follows.)",
+    R"(
 A call returns at once. Its outcome reaches the listeners, with the context of the call: Answered; Refused; or
-Released, when it ended without an answer.)";
-
-constexpr std::string_view calledAttributes = R"(
-After subscribe the listeners get each new value of the attribute, until unsubscribe, or until Closed says that the
-other side has ended the subscription.)";
-
-constexpr std::string_view calledUsage = R"(
-All functions may be called from any thread.)";
-
-constexpr std::string_view calledManagement = R"(
-/// The application needs the object no longer and doesn't touch it again.
+Released, when it ended without an answer.)",
+    R"(
+A subscriber gets the next change of an attribute, not its present value, and each change after it, until unsubscribe
+or Closed. Renew subscriptions in onAvailable. Don't renew at once in Closed: a business logic that doesn't know the
+attribute closes it again, thousands of times a second.)",
+    R"(
+/// Ends the object. Don't use it afterwards.
 virtual void release() {}
-/// The listener has to stay until it is removed. False when it is there already.
+/// Keep the listener alive until removeListener or release returns. False if it was added before.
 virtual bool addListener(IListener* listener) = 0;
+/// False if it wasn't added.
 virtual bool removeListener(IListener* listener) = 0;
-/// Runs the next callback that waits for the listener; true while there are more.
-virtual bool deliverNext(IListener* /*listener*/) { return false; })";
+/// Runs the next callback that waits for the listener. True if more are waiting.
+virtual bool deliverNext(IListener* /*listener*/) { return false; })",
+    "Callbacks of ${name}. They come one at a time and in order. Override those that you need, and don't throw.",
+    "Called when callbacks begin to wait. Delivers them at once; override it to call deliverNext on your own thread."};
 
 constexpr std::string_view calledDestructor = R"(
 
 protected:
     ~${name}() = default;  // release ends the object)";
 
-constexpr std::string_view implementedOperations = R"(
-Every call gets exactly one outcome, which is reported with the context of the call: Answered; Refused; or Released,
-when there is no answer.)";
-
-constexpr std::string_view implementedAttributes = R"(
-Between subscribe and unsubscribe each new value of the attribute is reported.)";
-
-constexpr std::string_view implementedUsage = R"(
-The application implements this class and reports to the listeners, from any thread: first onAvailable, when it is
-ready.)";
-
-constexpr std::string_view implementedManagement = R"(
+constexpr Manual implementedManual{
+    R"(
+Implement this class and hand it to set${name}Implementation.
+The library gives you a listener with addListener. Report to it from any thread, beginning with onAvailable.)",
+    R"(
+Operations are called one at a time. End each call once, at once or later: Answered, Refused or Released, with the
+context that came with it. A context is good for that one outcome of that operation, and is no address.)",
+    R"(
+Between subscribe and unsubscribe, report each new value of the attribute. Expect unsubscribe also after
+removeListener, and from inside your own call of onUnavailable, on that thread.)",
+    R"(
+/// The library never calls this: the implementation stays yours.
 virtual void release() {}
-/// The listener stays until it is removed. False when it is there already.
+/// Keep the listener, and report to it until removeListener. The library ignores the result.
 virtual bool addListener(IListener* listener) = 0;
+/// End all calls that are still open here, and don't use the listener after you return.
 virtual bool removeListener(IListener* listener) = 0;
-virtual bool deliverNext(IListener* /*listener*/) { return false; })";
+/// Only for an implementation that queues its reports and calls the listener's drain: make the next report, and
+/// return true if more are waiting.
+virtual bool deliverNext(IListener* /*listener*/) { return false; })",
+    "The library's side of ${name}. Call these functions on the listener from addListener; don't override them.",
+    "Calls the source's deliverNext until it returns false. An implementation that reports directly doesn't need it."};
 
 std::string record(const TypeDefinition& type, const Definition& where) {
     const NameOf nameOf = shortNames(where, type.members);
@@ -118,7 +136,7 @@ std::string record(const TypeDefinition& type, const Definition& where) {
 
 std::string enumeration(const TypeDefinition& type) {
     const auto text = [](const Enumerator& one) {
-        return commented(one.comment) + one.name + (one.number.empty() ? "" : " = " + one.number);
+        return commented(one.comment) + enumeratorName(one.name) + (one.number.empty() ? "" : " = " + one.number);
     };
     const std::string line = fill("enum class ${name} : std::int32_t { ${enumerators} };",
                                   {{"name", type.name}, {"enumerators", join(type.enumerators, ", ", text)}});
@@ -214,17 +232,14 @@ std::string changes(const Attribute& attribute, const Definition& definition) {
 }
 
 /// What the definition says, and how to use the class as far as there is something to use.
-std::string interfaceComment(const Definition& definition) {
-    const bool isCalled = definition.server == Server::BusinessLogic;
-    const auto when = [](bool isSo, std::string_view text) {
-        return isSo ? std::string(text.substr(1)) : std::string();
+std::string interfaceComment(const Definition& definition, const Manual& manual) {
+    const auto when = [&](bool isSo, std::string_view text) {
+        return isSo ? fill(text, {{"name", definition.name}}) : std::string();
     };
-    const std::string usage =
-        joinTexts({when(true, isCalled ? calledUsage : implementedUsage),
-                   when(!definition.operations.empty(), isCalled ? calledOperations : implementedOperations),
-                   when(!definition.attributes.empty(), isCalled ? calledAttributes : implementedAttributes)},
-                  "\n");
-    return commented(joinTexts({definition.comment, usage}, "\n\n"));
+    return commented(joinTexts(
+        {definition.comment, when(true, manual.usage), when(!definition.operations.empty(), manual.operations),
+         when(!definition.attributes.empty(), manual.attributes)},
+        "\n\n"));
 }
 
 std::string interface(const Definition& definition, const std::string& types) {
@@ -236,12 +251,15 @@ std::string interface(const Definition& definition, const std::string& types) {
     const std::string values =
         join(definition.attributes, "\n\n", [&](const Attribute& one) { return changes(one, definition); });
     const bool isCalled = definition.server == Server::BusinessLogic;
+    const Manual& manual = isCalled ? calledManual : implementedManual;
     return fill(interfaceText, {{"package", packageSpace(definition)},
                                 {"name", definition.name},
                                 {"members", joinTexts({types, operations, attributes}, "\n\n")},
                                 {"callbacks", joinTexts({callbacks, values}, "\n\n")},
-                                {"comment", interfaceComment(definition)},
-                                {"management", (isCalled ? calledManagement : implementedManagement).substr(1)},
+                                {"comment", interfaceComment(definition, manual)},
+                                {"listenerComment", commented(fill(manual.listener, {{"name", definition.name}}))},
+                                {"drainComment", commented(manual.drain)},
+                                {"management", manual.management.substr(1)},
                                 {"destructor", isCalled ? fill(calledDestructor, {{"name", definition.name}}) : ""}});
 }
 
@@ -261,7 +279,8 @@ std::string content(const Header& header) {
             ownTypes += (ownTypes.empty() ? "" : "\n\n") + types;
             continue;
         }
-        std::string comment = "// " + header.definition->name + " needs this first.";
+        std::string comment =
+            "// These types stand here because " + header.definition->name + " and " + home.name + " need each other.";
         if (&home == header.definition) {
             comment = std::exchange(ownComment, {});
         }
@@ -298,7 +317,8 @@ void emitSdkHeaders(const Layout& layout, Outputs& outputs) {
     for (const Header& header : layout.headers()) {
         const std::string text = content(header);
         outputs.push_back({"sdk/qo/sdk/" + path(*header.definition) + ".h",
-                           wrap(fill(typesHeaderText, {{"includes", includes(header, text)}, {"content", text}}))});
+                           wrap(fill(typesHeaderText, {{"includes", includes(header, text)}, {"content", text}})),
+                           header.definition});
     }
 }
 

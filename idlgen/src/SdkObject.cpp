@@ -27,11 +27,15 @@ namespace qo::sdk {
 
 ${declarations}
 
-/// The way to all interfaces, and to the start and stop of what is behind them.
+/// Entry point: starts and stops the library, and gives its interfaces.
 ///
-/// A getter gives a new object each time, which the caller ends with its release; null while the interface isn't
-/// deployed. A setter takes the application's implementation of an interface, which stays the application's, or null to
-/// take it back; it is always true. Getters and setters may be called from any thread.
+/// A getter returns a new object each time: end it with its release. Null while the interface isn't deployed.
+///
+/// A setter takes your implementation of an interface, before or after start. Keep the implementation alive until you
+/// have taken it back with null. While one is at work, a second one is refused with a log line, and gets its turn with the
+/// next start. The result is true, unless you call from inside a function of the implementation: that does nothing.
+///
+/// Getters and setters are thread-safe.
 class __attribute__((visibility("default"))) DuvodarUD : public QoApplication {
 public:
     ${getters}
@@ -50,7 +54,7 @@ protected:
     ~DuvodarUDClient() override = default;
 };
 
-/// The object's own type, with what was added last.
+/// The type of the SDK object. It adds the version and two setters.
 class __attribute__((visibility("default"))) DuvodarUDImpl : public DuvodarUDClient {
 public:
     /// The version of the library.
@@ -127,15 +131,15 @@ bool isCalled(const CatalogueEntry& entry) {
     return entry.server == Server::BusinessLogic;
 }
 
-/// The getter or setter of an interface, without its result: "getMap()"; and the result.
-std::string signature(const CatalogueEntry& entry, const std::string& scope, const std::string& parameterName) {
+/// The getter or setter of an interface: "com::corvane::navigation::Map* getMap()"
+std::string signature(const CatalogueEntry& entry, const std::string& scope) {
     const std::string type = packageSpace(entry.package) + "::" + entry.name + '*';
     return isCalled(entry) ? type + ' ' + scope + "get" + entry.name + "()"
-                           : "bool " + scope + "set" + entry.name + "Implementation(" + type + parameterName + ')';
+                           : "bool " + scope + "set" + entry.name + "Implementation(" + type + " implementation)";
 }
 
 std::string pureMethod(const CatalogueEntry& entry) {
-    return "virtual " + signature(entry, "", " implementation") + " = 0;";
+    return "virtual " + signature(entry, "") + " = 0;";
 }
 
 /// "namespace com::corvane::navigation { class Map; ... }", each package once.
@@ -163,7 +167,8 @@ std::string slot(const CatalogueEntry& entry) {
     const std::string package = packageSpace(entry.package);
     return isCalled(entry) ? "ClientSlot " + slotName(entry) + ';'
                            : fill(
-                                 "ImplementationSlot<${package}::${name}> ${slot}(iface::adaptor::fcallcpp::"
+                                 "ImplementationSlot<${package}::${name}> "
+                                 "${slot}(iface::mgr::${package}::${name}::type, iface::adaptor::fcallcpp::"
                                  "${package}::create${name}Facade);",
                                  {{"package", package}, {"name", entry.name}, {"slot", slotName(entry)}});
 }
@@ -178,9 +183,9 @@ std::string tableLine(const CatalogueEntry& entry) {
          {"slot", slotName(entry)}});
 }
 
-std::string includes(const Entries& defined) {
+std::string includes(const Entries& entries) {
     std::set<std::string> lines;
-    for (const CatalogueEntry& entry : defined) {
+    for (const CatalogueEntry& entry : entries) {
         const std::string file = path(entry.fullName());
         lines.insert("#include <qo/iface/adaptor/fcallcpp/" + file + (isCalled(entry) ? "Client.h>" : "Facade.h>"));
         lines.insert("#include <qo/iface/adaptor/jsonws/" + file + ".h>");
@@ -189,48 +194,44 @@ std::string includes(const Entries& defined) {
     return joinTexts({lines.begin(), lines.end()}, "\n");
 }
 
-/// An interface without a definition has its place in the object, and nothing behind it.
-std::string method(const CatalogueEntry& entry, bool isDefined) {
-    const std::string package = packageSpace(entry.package);
-    const std::string body = !isDefined        ? (isCalled(entry) ? "nullptr" : "true")
-                             : isCalled(entry) ? slotName(entry) + ".open(iface::adaptor::fcallcpp::" + package +
-                                                     "::create" + entry.name + "Client)"
-                                               : slotName(entry) + ".set(implementation)";
-    return signature(entry, "SdkInterfaces::", isDefined ? " implementation" : " /*implementation*/") +
-           " {\n    return " + body + ";\n}";
+std::string method(const CatalogueEntry& entry) {
+    const std::string body = isCalled(entry)
+                                 ? slotName(entry) + ".open(iface::adaptor::fcallcpp::" + packageSpace(entry.package) +
+                                       "::create" + entry.name + "Client)"
+                                 : slotName(entry) + ".set(implementation)";
+    return signature(entry, "SdkInterfaces::") + " {\n    return " + body + ";\n}";
 }
 
 }  // namespace
 
 void emitSdkObject(const Model& model, Outputs& outputs) {
     const Entries& all = model.catalogue().entries;
-    const auto isDefined = [&](const CatalogueEntry& entry) { return model.find(entry.fullName()) != nullptr; };
     const Entries called = select(all, isCalled);
     const Entries set = select(all, [](const CatalogueEntry& entry) { return !isCalled(entry) && !entry.isLate; });
     const Entries setLate = select(all, [](const CatalogueEntry& entry) { return !isCalled(entry) && entry.isLate; });
-    const Entries defined = select(all, isDefined);
 
+    outputs.push_back({"sdk/qo/sdk/DuvodarUD.h",
+                       wrap(fill(headerText, {{"declarations", declarations(all)},
+                                              {"getters", join(called, "\n", pureMethod)},
+                                              {"setters", join(set, "\n", pureMethod)},
+                                              {"lateSetters", join(setLate, "\n", pureMethod)}})),
+                       nullptr});
+    const std::string overrides =
+        join(all, "\n", [](const CatalogueEntry& entry) { return signature(entry, "") + " override;"; });
     outputs.push_back(
-        {"sdk/qo/sdk/DuvodarUD.h", wrap(fill(headerText, {{"declarations", declarations(all)},
-                                                          {"getters", join(called, "\n", pureMethod)},
-                                                          {"setters", join(set, "\n", pureMethod)},
-                                                          {"lateSetters", join(setLate, "\n", pureMethod)}}))});
-    const std::string overrides = join(
-        all, "\n", [](const CatalogueEntry& entry) { return signature(entry, "", " implementation") + " override;"; });
-    outputs.push_back({"clientlib/SdkInterfaces.h", wrap(fill(interfacesHeaderText, {{"overrides", overrides}}))});
+        {"clientlib/SdkInterfaces.h", wrap(fill(interfacesHeaderText, {{"overrides", overrides}})), nullptr});
 
     const auto tableOf = [&](bool called) {
-        return join(select(defined, [&](const CatalogueEntry& entry) { return isCalled(entry) == called; }), "\n",
+        return join(select(all, [&](const CatalogueEntry& entry) { return isCalled(entry) == called; }), "\n",
                     tableLine);
     };
     outputs.push_back({"clientlib/SdkInterfaces.cpp",
-                       wrap(fill(interfacesText, {{"includes", includes(defined)},
-                                                  {"slots", join(defined, "\n", slot)},
+                       wrap(fill(interfacesText, {{"includes", includes(all)},
+                                                  {"slots", join(all, "\n", slot)},
                                                   {"clientInterfaces", tableOf(true)},
                                                   {"extInterfaces", tableOf(false)},
-                                                  {"methods", join(all, "\n", [&](const CatalogueEntry& entry) {
-                                                       return method(entry, isDefined(entry));
-                                                   })}}))});
+                                                  {"methods", join(all, "\n", method)}})),
+                       nullptr});
 }
 
 }  // namespace idlgen

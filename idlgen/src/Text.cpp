@@ -1,6 +1,7 @@
 #include "Text.h"
 
-#include <cassert>
+#include <algorithm>
+#include <stdexcept>
 
 namespace idlgen {
 namespace {
@@ -66,11 +67,11 @@ std::string fill(std::string_view text, std::initializer_list<std::pair<std::str
         const std::string_view name = text.substr(0, end);
         text.remove_prefix(end + 1);
 
-        const auto* value = values.begin();
-        while (value != values.end() && value->first != name) {
-            ++value;
+        const auto* const value =
+            std::find_if(values.begin(), values.end(), [&](const auto& one) { return one.first == name; });
+        if (value == values.end()) {
+            throw std::logic_error("a template has the place ${" + std::string(name) + "}, and gets no value for it");
         }
-        assert(value != values.end());
         const std::size_t lineStart = result.rfind('\n') + 1;
         const bool isAlone =
             result.find_first_not_of(' ', lineStart) == std::string::npos && (text.empty() || text.front() == '\n');

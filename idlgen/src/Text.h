@@ -14,7 +14,7 @@ namespace idlgen {
 ///         ${members}
 ///     };)", {{"name", "Version"}, {"members", "int a;\nint b;"}})
 /// The line break in front is dropped. Every line of a value is indented like its place; a line that holds nothing but
-/// an empty value disappears.
+/// an empty value disappears. Throws for a place without a value.
 std::string fill(std::string_view text, std::initializer_list<std::pair<std::string_view, std::string_view>> values);
 
 /// The texts that a function makes of the items, with a separator between them. Empty texts are left out.

@@ -1,9 +1,16 @@
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 
+#include <cstdint>
 #include <utility>
 
 namespace qo::iface::adaptor::fcallcpp {
+namespace {
+
+/// One count for the process: an implementation outlives facades, and may still hold contexts of an earlier one.
+std::atomic<std::uintptr_t> lastContext{0};
+
+}  // namespace
 
 Facade::Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent)
     : m_Interface(interface),
@@ -20,6 +27,7 @@ void Facade::call(comm::Call call) {
     const auto& operation = m_Type->operations[m_Interface.indexOf(call.operation())];
     const auto records = call.records();  // the argument is read until the implementation returns
     const void* const argument = call.argument();
+    const CallbackScope scope(&m_Interface);
     operation.call(m_Implementation, argument, keep(std::move(call)));
 }
 
@@ -40,6 +48,7 @@ void Facade::signIn(comm::Registration registration) {
         }
     }
     if (first && isOpen() && !isUnused(state)) {
+        const CallbackScope scope(&m_Interface);
         m_Type->attributes[index].subscribe(m_Implementation);
     }
 }
@@ -53,42 +62,58 @@ void Facade::signOut(const comm::SubscriptionLink& link) {
     }
     const std::lock_guard lock(m_Mutex);
     if (isOpen() && isUnused(state)) {
+        const CallbackScope scope(&m_Interface);
         m_Type->attributes[index].unsubscribe(m_Implementation);
     }
 }
 
 bool Facade::attach(void* implementation, void* listener) {
     const std::lock_guard lock(m_Mutex);
-    const CallbackScope scope;
+    const CallbackScope scope(&m_Interface);
     if (implementation) {
         if (m_Implementation) {
             return false;
         }
         m_Implementation = implementation;
+        setListening(true);
         m_Type->addListener(implementation, listener);
         return true;
     }
     if (m_Implementation) {
         m_Type->removeListener(m_Implementation, listener);
+        setListening(false);
         setAvailable(false);
         m_Implementation = nullptr;
     }
     return true;
 }
 
-void Facade::setAvailable(bool available) {
-    m_Available = available;
-    if (!available) {
-        closeAll();
-    }
-    m_ProxyMaster.setAvailable(available);
+void Facade::setListening(bool isListening) {
+    const std::lock_guard lock(m_AvailabilityMutex);
+    m_IsListening = isListening;
 }
 
-comm::Call Facade::take(void* context) {
+void Facade::setAvailable(bool available) {
+    std::unique_lock lock(m_AvailabilityMutex);
+    m_Available = available && m_IsListening;
+    if (!available) {
+        lock.unlock();
+        closeAll();
+        lock.lock();
+    }
+    m_ProxyMaster.setAvailable(m_Available);
+}
+
+comm::Call Facade::take(std::size_t operation, void* context) {
     const std::lock_guard lock(m_CallsMutex);
     const auto entry = m_Calls.find(context);
     if (entry == m_Calls.end()) {
         m_Log.error("the implementation answered a call that it doesn't hold: each context is good for one answer");
+        return {};
+    }
+    if (&entry->second.operation() != &m_Interface.operations[operation]) {
+        m_Log.error("the implementation answered %s with the context of a call of %s: nothing was done",
+                    m_Interface.operations[operation].name, entry->second.operation().name);
         return {};
     }
     auto call = std::move(entry->second);
@@ -108,7 +133,10 @@ core::Ref<comm::Value> Facade::makeValue(std::size_t attribute) const {
 
 void* Facade::keep(comm::Call call) {
     const std::lock_guard lock(m_CallsMutex);
-    void* const context = reinterpret_cast<void*>(++m_LastContext);
+    void* context = nullptr;
+    while (context == nullptr || m_Calls.count(context) != 0) {  // 32 bits wrap around within years
+        context = reinterpret_cast<void*>(++lastContext);
+    }
     m_Calls.emplace(context, std::move(call));
     return context;
 }
@@ -125,6 +153,7 @@ void Facade::closeAll() {
             continue;
         }
         if (void* const implementation = m_Implementation) {
+            const CallbackScope scope(&m_Interface);
             m_Type->attributes[index].unsubscribe(implementation);
         }
         const std::lock_guard lock(state.mutex);

@@ -7,7 +7,7 @@
 
 #include <BusinessLogic.h>
 #include <boost/make_shared.hpp>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <malloc.h>
 #include <unistd.h>
 
@@ -62,7 +62,12 @@ public:
 
 class TrafficService final : public VicsOnHorizon {
 public:
-    void ClientRegister(void* context) override { m_Library->onClientRegisterAnswered(context, 42); }
+    std::function<void()> inside = [] {};  // runs in ClientRegister, addListener and removeListener
+
+    void ClientRegister(void* context) override {
+        inside();
+        m_Library->onClientRegisterAnswered(context, 42);
+    }
     void ClientUnregister(std::uint32_t, void* context) override { m_Library->onClientUnregisterAnswered(context); }
     void SetUpdateScope(std::uint32_t, std::vector<std::uint64_t>, std::vector<std::uint64_t>, void* context) override {
         m_Library->onSetUpdateScopeAnswered(context);
@@ -80,11 +85,13 @@ public:
 
     bool addListener(IListener* listener) override {
         qo_sdk_createDuvodarUD()->addArguments({});  // for the next start; must not wait for the one that calls here
+        inside();
         m_Library = listener;
         listener->onAvailable(this);
         return true;
     }
     bool removeListener(IListener*) override {
+        inside();
         m_Library = nullptr;
         return true;
     }
@@ -149,7 +156,6 @@ TEST_F(LibraryTest, HasOneObjectWhoseGettersGiveWhatIsDeployed) {
     EXPECT_EQ(nullptr, m_Library.getLifecycle());
     ASSERT_EQ(0, m_Library.start());
     EXPECT_EQ(nullptr, m_Library.getCluster()) << "not in the script";
-    EXPECT_EQ(nullptr, m_Library.getMap()) << "not defined yet";
     EXPECT_TRUE(m_Library.setLocationImplementation(nullptr));
 
     Visitor visitors[2];
@@ -264,6 +270,26 @@ TEST_F(LibraryTest, TheBusinessLogicCallsWhatTheApplicationImplements) {
     EXPECT_FALSE(service.isAttached());
 }
 
+TEST_F(LibraryTest, AnImplementationIsNotReplacedFromInsideNorByASecondOne) {
+    ASSERT_EQ(0, m_Library.start());
+    TrafficService service;
+    std::atomic<int> refusals{0};
+    service.inside = [&] { refusals += m_Library.setVicsOnHorizonImplementation(nullptr) ? 0 : 1; };
+    m_Library.setVicsOnHorizonImplementation(&service);
+    EXPECT_THAT(m_Log->waitFor("from inside its own function"), testing::StartsWith("ERROR"));
+
+    TrafficService second;
+    EXPECT_TRUE(m_Library.setVicsOnHorizonImplementation(&second));
+    EXPECT_THAT(m_Log->waitFor(Service + " has an implementation already"), testing::StartsWith("ERROR"));
+    EXPECT_FALSE(second.isAttached());
+
+    const auto library = m_Peer.waitForInterface(Service);
+    EXPECT_EQ(42, m_Peer.call(library, Service + ".ClientRegister").get().value["clientId"].asInt());
+    m_Library.setVicsOnHorizonImplementation(nullptr);
+    EXPECT_FALSE(service.isAttached());
+    EXPECT_EQ(3, refusals);
+}
+
 TEST_F(LibraryTest, GettersAndSettersAreSafeWhileAnotherThreadStartsAndStops) {
     constexpr int rounds = 20;
     constexpr int turns = 100;
@@ -308,10 +334,10 @@ TEST_F(LibraryTest, SaysInALineWhatIsSetUpWrongly) {
          {"bl_client.deploy ="},
          14,
          "ERROR no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file"},
-        {R"("JsonWsCommunication", "JsonWsFacadeBLMap")",
+        {R"("JsonWsCommunication", "JsonWsFacadeBLAtlas")",
          {},
          14,
-         "WARN " + fileName("deploy.json") + ":1: this program has no manager type 'JsonWsFacadeBLMap'"},
+         "WARN " + fileName("deploy.json") + ":1: this program has no manager type 'JsonWsFacadeBLAtlas'"},
         {R"("JsonWsCommunication")",
          {"interface.json_port = " + taken},
          0,

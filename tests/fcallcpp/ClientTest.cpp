@@ -34,7 +34,7 @@ public:
     void setAvailable(bool available) { m_ProxyMaster.setAvailable(available); }
 
     void publish(const std::string& version) {
-        const auto value = comm::Value::make(Records::type.attributes[7]);
+        const auto value = comm::Value::make(Records::type.attributes[Records::Attribute::DBVersion]);
         value->as<Records::DBVersionStatus>().DBVersion = version;
         const std::lock_guard lock(m_Mutex);
         m_Registrations.deliver(value);

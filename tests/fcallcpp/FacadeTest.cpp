@@ -110,7 +110,7 @@ protected:
     std::shared_ptr<iface::adaptor::fcallcpp::ImplementationFacade<Sdk>> m_Facade =
         iface::adaptor::fcallcpp::com::corvane::navigation::createVicsOnHorizonFacade(m_Runtime.provider);
     Listener m_Listener;
-    Sdk* const m_Client = createClient(m_Listener);
+    Sdk* m_Client = createClient(m_Listener);
 };
 
 TEST_F(FacadeTest, IsOpenOnceItsOneImplementationSaysSo) {
@@ -161,6 +161,14 @@ TEST_F(FacadeTest, AnswersAreGoodWheneverTheyCome) {
          },
          [] {},
          {"answered 1 6"}},
+        {"after an answer as if to another operation",
+         [&](void* context) {
+             library.onGetLinkTrafficAnswered(context, {{}, {}});
+             library.onSetUpdateScopeReleased(context);
+             library.onClientRegisterAnswered(context, 9);
+         },
+         [] {},
+         {"answered 1 9"}},
         {"later, on a thread of its own",
          [&](void* context) { kept = context; },
          [&] { std::thread([&] { library.onClientRegisterAnswered(kept, 7); }).join(); },
@@ -182,6 +190,33 @@ TEST_F(FacadeTest, AnswersAreGoodWheneverTheyCome) {
         m_Runtime.settle();
         EXPECT_EQ(row.expected, m_Listener.take());
     }
+}
+
+TEST_F(FacadeTest, AContextOfAnEarlierFacadeAnswersNothing) {
+    std::vector<void*> contexts;
+    m_Implementation.onClientRegister = [&](void* context) { contexts.push_back(context); };
+    for (int start = 0; start < 2; ++start) {
+        m_Client->release();
+        m_Facade = iface::adaptor::fcallcpp::com::corvane::navigation::createVicsOnHorizonFacade(m_Runtime.provider);
+        m_Facade->setListener(&m_Implementation);
+        m_Client = createClient(m_Listener);
+        m_Client->ClientRegister(&one);
+        m_Runtime.settle();
+    }
+    ASSERT_EQ(2U, contexts.size());
+    m_Listener.take();
+    m_Implementation.library.load()->onClientRegisterAnswered(contexts[0], 5);
+    m_Implementation.library.load()->onClientRegisterAnswered(contexts[1], 6);
+    m_Runtime.settle();
+    EXPECT_EQ(Strings{"answered 1 6"}, m_Listener.take());
+}
+
+TEST_F(FacadeTest, AnImplementationThatWasTakenBackCannotOpenIt) {
+    attach();
+    m_Facade->setListener(nullptr);
+    m_Implementation.library.load()->onAvailable(&m_Implementation);
+    m_Runtime.settle();
+    EXPECT_EQ(Strings{"unavailable"}, m_Listener.take());
 }
 
 TEST_F(FacadeTest, ACallThatIsNeverAnsweredEndsWithTheFacade) {

@@ -24,7 +24,7 @@ public:
     std::string next() { return m_Events.next(); }
 
     void publish(std::uint16_t errorFlag) {
-        const auto value = comm::Value::make(Records::type.attributes[1]);
+        const auto value = comm::Value::make(Records::type.attributes[Records::Attribute::ErrorInformation]);
         value->as<Records::ErrorInformationStatus>().ErrorFlag = errorFlag;
         const std::lock_guard lock(m_Mutex);
         m_Subscribers.deliver(value);

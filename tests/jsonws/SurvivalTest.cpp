@@ -80,8 +80,8 @@ public:
 private:
     void subscribe() {
         if (m_Available && !m_Subscription) {
-            m_Subscription =
-                comm::Subscription::signIn(m_Proxy, Records::type.attributes[7], weak_from_this(), m_Agent);
+            m_Subscription = comm::Subscription::signIn(
+                m_Proxy, Records::type.attributes[Records::Attribute::DBVersion], weak_from_this(), m_Agent);
         }
     }
 
@@ -97,7 +97,8 @@ private:
             ++m_Pending;
             lock.unlock();
             const bool sent = comm::PendingCall::send<Records::GetVersionArg>(
-                m_Proxy, Records::type.operations[0], shared_from_this(), reinterpret_cast<void*>(number));
+                m_Proxy, Records::type.operations[Records::Operation::GetVersion], shared_from_this(),
+                reinterpret_cast<void*>(number));
             lock.lock();
             if (!sent) {
                 ++m_Ends[number];

@@ -116,7 +116,7 @@ void Call::answer() {
 }
 
 void Call::refuse() {
-    if (m_Call->m_Operation.error) {
+    if (operation().error) {
         error();
     } else {
         m_Call->dropOutcome();

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <qo/base/log/Context.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/core/Agent.h>
+#include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 #include <qo/iface/adaptor/fcallcpp/ImplementationFacade.h>
 #include <qo/iface/adaptor/jsonws/CalledInterface.h>
 #include <qo/iface/adaptor/jsonws/ServedInterface.h>
+#include <qo/sdk/DuvodarUD.h>
 
 #include <memory>
 #include <mutex>
@@ -68,15 +71,24 @@ class ImplementationSlot final : public IImplementationSlot {
 public:
     using Facade = iface::adaptor::fcallcpp::ImplementationFacade<Sdk>;
 
-    explicit ImplementationSlot(std::shared_ptr<Facade> (*create)(const core::Agent&)) : m_Create(create) {}
+    ImplementationSlot(const comm::InterfaceType& interface, std::shared_ptr<Facade> (*create)(const core::Agent&))
+        : m_Interface(interface),
+          m_Create(create) {}
 
-    /// The application's setter. The implementation is kept for later deployments, too; null takes it back. Always
-    /// true.
+    /// The application's setter. Keeps the implementation for later deployments, too; null takes it back. False if it
+    /// is called from inside the implementation, which holds the locks.
     bool set(Sdk* implementation) {
+        if (iface::adaptor::fcallcpp::CallbackScope::isInImplementationOf(m_Interface)) {
+            logError(
+                "the implementation of %s was set from inside its own function, where that would wait for itself: "
+                "nothing was done");
+            return false;
+        }
         const std::lock_guard lock(m_Mutex);
-        m_Implementation = implementation;
-        if (const auto facade = m_Facade.lock()) {
-            facade->setListener(implementation);
+        const bool isNew = std::exchange(m_Implementation, implementation) != implementation;
+        const auto facade = m_Facade.lock();
+        if (facade && !facade->setListener(implementation) && isNew) {
+            logError("%s has an implementation already, which stays until it is taken back with null, or until stop");
         }
         return true;
     }
@@ -108,6 +120,11 @@ public:
     }
 
 private:
+    void logError(const char* format) const {
+        base::log::ContextStandard(typeid(DuvodarUDImpl)).error(format, m_Interface.name);
+    }
+
+    const comm::InterfaceType& m_Interface;
     std::shared_ptr<Facade> (*const m_Create)(const core::Agent&);
 
     // Guards the two below, and is held while an implementation is attached or detached: when the setter has returned,
@@ -133,7 +150,7 @@ struct ExtInterface {
     IImplementationSlot& slot;
 };
 
-/// All that have a definition, in the order of the catalogue.
+/// All interfaces, in the order of the catalogue.
 const std::vector<ClientInterface>& clientInterfaces();
 const std::vector<ExtInterface>& extInterfaces();
 

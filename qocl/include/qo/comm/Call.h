@@ -2,6 +2,7 @@
 
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
+#include <qo/core/Assert.h>
 #include <qo/core/Counted.h>
 #include <qo/core/Job.h>
 
@@ -110,6 +111,7 @@ private:
 };
 
 /// The right, and the duty, to end a call. It can only be moved; whoever lets it go unanswered releases the call.
+/// Using an empty handle for anything but release ends the process.
 ///
 ///     void Clock::call(comm::Call call) {
 ///         call.result<GetTimeRes>().time = now();
@@ -123,8 +125,8 @@ public:
 
     explicit operator bool() const { return m_Call != nullptr; }
 
-    const OperationType& operation() const { return m_Call->m_Operation; }
-    const void* argument() const { return m_Call->m_Argument; }
+    const OperationType& operation() const { return held().m_Operation; }
+    const void* argument() const { return held().m_Argument; }
     template <class Argument>
     const Argument& argument() const {
         return *static_cast<const Argument*>(argument());
@@ -132,17 +134,17 @@ public:
 
     /// Keeps the records alive beyond the call's end, for code that still reads the argument when another thread has
     /// answered already.
-    core::Ref<const PendingCall> records() const { return core::Ref<const PendingCall>(m_Call.get()); }
+    core::Ref<const PendingCall> records() const { return core::Ref<const PendingCall>(&held()); }
 
     /// The record that an answer carries, default-constructed when it is first asked for.
-    void* result() { return m_Call->makeOutcome(*m_Call->m_Operation.result); }
+    void* result() { return held().makeOutcome(*operation().result); }
     template <class Result>
     Result& result() {
         return *static_cast<Result*>(result());
     }
 
     /// The record that a refusal carries. Only for operations that have one.
-    void* error() { return m_Call->makeOutcome(*m_Call->m_Operation.error); }
+    void* error() { return held().makeOutcome(*operation().error); }
 
     /// Each of these ends the call and leaves the handle empty. From any thread.
     void answer();
@@ -157,6 +159,11 @@ private:
     };
 
     explicit Call(PendingCall* call) : m_Call(call) {}
+
+    PendingCall& held() const {
+        QO_REQUIRE(m_Call != nullptr);
+        return *m_Call;
+    }
 
     std::unique_ptr<PendingCall, Releaser> m_Call;  // carries one count of the call
 };

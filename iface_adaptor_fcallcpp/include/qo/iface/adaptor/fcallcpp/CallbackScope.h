@@ -1,21 +1,40 @@
 #pragma once
 
+#include <qo/comm/InterfaceType.h>
+
 namespace qo::iface::adaptor::fcallcpp {
 
-/// Marks a thread of the application on which the library calls back while it holds a lock: a listener's first
-/// onAvailable, and an implementation's addListener. Ending the deployment there would wait for that lock for ever.
+/// Marks the calling thread while the library runs the application's code with a lock held. Whoever would wait for that
+/// lock asks here first, and refuses instead of waiting for itself. Scopes nest.
 class CallbackScope {
 public:
-    CallbackScope() { ++s_Depth; }
+    /// Pass the interface when the code belongs to its implementation.
+    explicit CallbackScope(const comm::InterfaceType* implemented = nullptr)
+        : m_Implemented(implemented),
+          m_Outer(s_Innermost) {
+        s_Innermost = this;
+    }
     CallbackScope(const CallbackScope&) = delete;
     CallbackScope& operator=(const CallbackScope&) = delete;
-    ~CallbackScope() { --s_Depth; }
+    ~CallbackScope() { s_Innermost = m_Outer; }
 
-    /// Whether the calling thread is inside such a callback.
-    static bool isActive() { return s_Depth != 0; }
+    /// Whether the calling thread is inside any scope.
+    static bool isActive() { return s_Innermost != nullptr; }
+
+    /// Whether the calling thread is inside a function of the implementation of this interface.
+    static bool isInImplementationOf(const comm::InterfaceType& interface) {
+        const CallbackScope* scope = s_Innermost;
+        while (scope != nullptr && scope->m_Implemented != &interface) {
+            scope = scope->m_Outer;
+        }
+        return scope != nullptr;
+    }
 
 private:
-    static inline thread_local int s_Depth = 0;
+    static inline thread_local const CallbackScope* s_Innermost = nullptr;
+
+    const comm::InterfaceType* const m_Implemented;
+    const CallbackScope* const m_Outer;
 };
 
 }  // namespace qo::iface::adaptor::fcallcpp

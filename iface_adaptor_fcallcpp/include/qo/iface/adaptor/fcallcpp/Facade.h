@@ -9,7 +9,6 @@
 
 #include <atomic>
 #include <cstddef>
-#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -59,11 +58,12 @@ protected:
     /// while the calls that it still holds may be answered later.
     bool attach(void* implementation, void* listener);
 
+    /// What the implementation reports. Ignored while none is attached.
     void setAvailable(bool available);
 
-    /// The call that the implementation was given with this context. Each context is good for one answer; afterwards,
-    /// and for a context that never was, the call is empty.
-    comm::Call take(void* context);
+    /// Takes the call that the implementation got with this context. Logs an error and returns an empty call if the
+    /// context is unknown, used up, or belongs to another operation.
+    comm::Call take(std::size_t operation, void* context);
     void publish(std::size_t attribute, const core::Ref<const comm::Value>& value);
     core::Ref<comm::Value> makeValue(std::size_t attribute) const;
 
@@ -76,6 +76,7 @@ private:
     bool isOpen() const { return m_Implementation && m_Available; }
     void* keep(comm::Call call);
     bool isUnused(AttributeState& state) const;
+    void setListening(bool isListening);
     void closeAll();
 
     const comm::InterfaceType& m_Interface;
@@ -83,16 +84,18 @@ private:
     const base::log::ContextStandard m_Log;
     comm::ProxyMaster m_ProxyMaster;
 
-    // Held while the implementation is called, attached or detached. Written under it, the two are also read without.
+    // Held while the implementation is called, attached or detached. Guards writes to the pointer.
     std::mutex m_Mutex;
     std::atomic<void*> m_Implementation{nullptr};
-    std::atomic<bool> m_Available{false};  // as the implementation last reported, on any thread
+
+    std::mutex m_AvailabilityMutex;  // guards writes to the two below, and keeps the proxy master in step with them
+    bool m_IsListening = false;      // from addListener until removeListener has returned
+    std::atomic<bool> m_Available{false};
 
     std::vector<AttributeState> m_Attributes;
 
-    std::mutex m_CallsMutex;                        // guards the two below
+    std::mutex m_CallsMutex;                        // guards the calls
     std::unordered_map<void*, comm::Call> m_Calls;  // what the implementation has yet to answer, by context
-    std::uintptr_t m_LastContext = 0;
 };
 
 }  // namespace qo::iface::adaptor::fcallcpp

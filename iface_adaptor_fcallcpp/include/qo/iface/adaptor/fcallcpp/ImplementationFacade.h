@@ -25,27 +25,27 @@ public:
 
 protected:
     template <class Result, class... Members>
-    void answer(void* context, const Members&... members) {
-        if (auto call = take(context)) {
+    void answer(std::size_t operation, void* context, const Members&... members) {
+        if (auto call = take(operation, context)) {
             call.template result<Result>() = Result{members...};
             call.answer();
         }
     }
 
-    void refuse(void* context) {
-        if (auto call = take(context)) {
+    void refuse(std::size_t operation, void* context) {
+        if (auto call = take(operation, context)) {
             call.refuse();
         }
     }
     template <class Error>
-    void refuse(void* context, const Error& error) {
-        if (auto call = take(context)) {
+    void refuse(std::size_t operation, void* context, const Error& error) {
+        if (auto call = take(operation, context)) {
             *static_cast<Error*>(call.error()) = error;
             call.refuse();
         }
     }
 
-    void drop(void* context) { take(context); }
+    void drop(std::size_t operation, void* context) { take(operation, context); }
 
     template <class Status, class... Members>
     void changed(std::size_t attribute, const Members&... members) {

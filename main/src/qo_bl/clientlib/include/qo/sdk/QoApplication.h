@@ -5,30 +5,33 @@
 
 namespace qo::sdk {
 
-/// Starting and stopping of what runs behind an SDK object.
+/// Starts and stops the library.
 ///
-/// Arguments are collected first and take effect with the next start. The library owns the object, it is never deleted.
-/// start, stop and the argument operations are called from one thread at a time, never from a callback.
+/// Add the arguments first; they take effect with the next start. Call start and stop from one thread at a time, never
+/// from a callback. The library owns the object: don't delete it.
 class __attribute__((visibility("default"))) QoApplication {
+protected:
+    // Applications are compiled against the order of the virtual functions, and this one is the first.
+    virtual ~QoApplication() = default;
+
 public:
-    /// Has nothing to do; kept for applications that call it.
+    /// Does nothing and returns 0. Kept for applications that call it.
     virtual int initialize() = 0;
 
-    /// Appends the program's own arguments, without its name.
+    /// Appends the program's arguments, skipping its name. Returns 0.
     virtual int addCommandLine(int count, const char* const* arguments) = 0;
+
+    /// Appends arguments such as "--interface.json_port=0". Returns 0.
     virtual int addArguments(const std::vector<std::string>& arguments) = 0;
 
-    /// Adds a configuration file to those that the start reads.
+    /// Adds a configuration file to those that start reads. Returns 0.
     virtual int addConfigFile(const std::string& fileName) = 0;
 
-    /// Reads the configuration and starts what its deploy script lists. 0 when it runs, else 14, and the log says why.
+    /// Reads the configuration and starts what the deploy script lists. Returns 0, or 14 and logs why.
     virtual int start() = 0;
 
-    /// Ends all that was started, and returns when it has ended. Always 0.
+    /// Stops all that was started, and waits until it has ended. Returns 0.
     virtual int stop() = 0;
-
-protected:
-    virtual ~QoApplication() = default;
 };
 
 }  // namespace qo::sdk

@@ -2,7 +2,7 @@
 
 #include <qo/sdk/DuvodarUD.h>
 
-/// The way into the library: both give the one SDK object of the process, made by the first call. From any thread.
+/// Both return the one SDK object of the process, which the first call creates. Thread-safe.
 extern "C" {
 __attribute__((visibility("default"))) qo::sdk::DuvodarUDImpl* qo_sdk_createDuvodarUDClient();
 __attribute__((visibility("default"))) qo::sdk::DuvodarUDImpl* qo_sdk_createDuvodarUD();
