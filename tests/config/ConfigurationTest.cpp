@@ -1,14 +1,15 @@
 #include "LogRecorder.h"
+#include "TemporaryDirectory.h"
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/config/ScrambledFile.h>
+#include <qo/base/os/File.h>
 
 #include <gmock/gmock.h>
 
 #include <atomic>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
+#include <ctime>
 #include <sstream>
 #include <thread>
 
@@ -19,35 +20,19 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class ConfigurationTest : public testing::Test {
+class ConfigurationTest : public testing::Test, protected TemporaryDirectory {
 protected:
     ConfigurationTest() {
-        std::string pattern = testing::TempDir() + "configurationXXXXXX";
-        m_Directory = mkdtemp(pattern.data());
         setenv("CONFIGURATION_TEST", "value", 1);
         unsetenv("CONFIGURATION_TEST_UNSET");
     }
-    ~ConfigurationTest() override {
-        Configuration::clear();
-        std::filesystem::remove_all(m_Directory);
-    }
-
-    std::string path(const std::string& name) const { return m_Directory + "/" + name; }
-
-    std::string write(const std::string& name, const std::string& text) const {
-        std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
-        std::ofstream(path(name), std::ios::binary) << text;
-        return path(name);
-    }
+    ~ConfigurationTest() override { Configuration::clear(); }
 
     static std::string get(const std::string& section, const std::string& key) {
         return Configuration::getSection(section).getValue(key).toString();
     }
 
     LogRecorder m_Log;
-
-private:
-    std::string m_Directory;
 };
 
 TEST_F(ConfigurationTest, LinesBecomeSettings) {
@@ -112,9 +97,9 @@ TEST_F(ConfigurationTest, TheCommandLineSetsKeysAndReadsFiles) {
 
 TEST_F(ConfigurationTest, IncludesAreFoundNextToTheirIncluder) {
     const std::string base =
-        write("etc/base.cfg", "[s]\ninclude=ignored.cfg\n[main]\ninclude=./more/other.cfg\nb=${a}\n");
-    write("etc/more/other.cfg", "include=../last.cfg\n[t]\nx=1\n");
-    write("etc/last.cfg", "a=last\n");
+        write("etc.d/base", "[s]\ninclude=ignored.cfg\n[main]\ninclude=./more/other.cfg\nb=${a}\n");
+    write("etc.d/more/other.cfg", "include=../last.cfg\n[t]\nx=1\n");
+    write("etc.d/last.cfg", "a=last\n");
 
     EXPECT_TRUE(Configuration::loadFile(base));
 
@@ -170,15 +155,109 @@ TEST_F(ConfigurationTest, StaysBoundedWhateverAFileHolds) {
     EXPECT_THAT(m_Log.takeTexts(), Contains(HasSubstr("configuration is too large, reading ends at line ")));
 }
 
+TEST_F(ConfigurationTest, AllArgumentsShareOneBound) {
+    std::vector<std::string> texts{"program", "--a=xxxxxxxxxxxxxxxx"};
+    texts.insert(texts.end(), 18, "--a=${a}${a}");
+    texts.insert(texts.end(), 50, "--b+=${a}");
+    texts.insert(texts.end(), {"--config=/dev/zero", "--last=1"});
+    std::vector<const char*> arguments;
+    for (const std::string& text : texts) {
+        arguments.push_back(text.c_str());
+    }
+    Configuration::loadCommandLine(static_cast<int>(arguments.size()), arguments.data());
+    EXPECT_LT(get("main", "b").size(), 16u << 20);
+    EXPECT_EQ(get("main", "last"), R"({"1"})");
+}
+
+TEST_F(ConfigurationTest, AReferenceCostsNoMoreInASectionWithALongName) {
+    std::string references;
+    for (int i = 0; i < 32000; ++i) {
+        references += "${a}";
+    }
+    const auto processorTime = [&](const std::string& section) {
+        const std::clock_t begin = std::clock();
+        Configuration::loadString("[" + section + "]\na=1\nb=" + references);
+        return std::clock() - begin;
+    };
+    EXPECT_LT(processorTime(std::string(128000, 's')), 20 * processorTime("s") + CLOCKS_PER_SEC / 2);
+}
+
+TEST_F(ConfigurationTest, TheOptionsOfAStreamHoldForWhatItIncludes) {
+    const std::string text = "a=%CONFIGURATION_TEST%|${none.x}\n";
+    const struct {
+        bool resolveUnknownToEmpty, expandEnvironment;
+        const char* expected;
+    } cases[] = {{true, true, "value|"}, {false, true, "value|none.x"}, {true, false, "%CONFIGURATION_TEST%|"}};
+    for (const auto& c : cases) {
+        ConfigurationImpl configuration;
+        std::istringstream stream(text + "include=" + write("included.cfg", "[included]\n" + text));
+        EXPECT_TRUE(configuration.loadStream(stream, c.resolveUnknownToEmpty, c.expandEnvironment));
+        EXPECT_EQ(configuration.getSection("main").getString("a"), c.expected);
+        EXPECT_EQ(configuration.getSection("included").getString("a"), c.expected);
+        EXPECT_TRUE(configuration.hasSection("none")) << "a reference creates its section";
+    }
+    EXPECT_FALSE(Configuration::hasSection("main"));
+}
+
+TEST_F(ConfigurationTest, HandlesChangeTheSettings) {
+    Configuration::loadString("a=1");
+    const Value before = Configuration::getSection("main").getValue("a");
+    Configuration::getSection("main").append("A", "2");
+    Configuration::getSection("main").set("a", "kept", false);
+    Configuration::getSection("main").set("a", "3");
+    EXPECT_EQ(before.toString(), R"({"1","2"})");
+    EXPECT_EQ(get("main", "a"), R"({"3"})");
+    EXPECT_THAT(m_Log.takeTexts(),
+                ElementsAre(R"(Key 'a': not set with {"kept"})", R"(Key 'a': overwrite {"1","2"} with {"3"})"));
+
+    Configuration::getSection("missing").set("a", "1");
+    EXPECT_TRUE(Configuration::getSection("another").isEmpty());
+}
+
+TEST_F(ConfigurationTest, IsWrittenAsItIsRead) {
+    const std::string included = write("included.cfg", "[s]\ninclude=x\nlist+=1\nlist+=2\n");
+    Configuration::loadString("z=\nconfig=" + included);
+    std::ostringstream all, withoutIncludes;
+    Configuration::writeTo(all, false);
+    Configuration::writeTo(withoutIncludes, true);
+    const std::string rest = "z=\n[s]\ninclude=x\nlist=1\nlist+=2\n";
+    EXPECT_EQ(all.str(), "[main]\nconfig=" + included + "\n" + rest);
+    EXPECT_EQ(withoutIncludes.str(), "[main]\n" + rest);
+}
+
+TEST_F(ConfigurationTest, ASectionComesWholeFromTheFirstConfigurationThatHasIt) {
+    Configuration::loadString("a=main");
+    const auto first = std::make_shared<ConfigurationImpl>();
+    const auto second = std::make_shared<ConfigurationImpl>();
+    first->loadString("b=first\ns.a=first");
+    second->loadString("S.a=second\nt.a=second");
+    EXPECT_TRUE(Configuration::addExternal(first) && Configuration::addExternal(second));
+    EXPECT_FALSE(Configuration::addExternal(first));
+    EXPECT_EQ(get("main", "b") + get("s", "a") + get("t", "a"), R"({}{"first"}{"second"})");
+
+    const auto merged = Configuration::getMerged();
+    EXPECT_EQ(merged->getSectionCount(), 3u);
+    EXPECT_EQ(merged->getSectionAt(1).second.value().getValueAt(0).second.getFirst(), "first");
+    EXPECT_FALSE(merged->getSectionAt(3).second);
+
+    Configuration::removeExternal(first);
+    EXPECT_EQ(get("s", "a"), R"({"second"})");
+    Configuration::removeExternal(first);
+    Configuration::removeExternal(second);
+    EXPECT_FALSE(Configuration::hasSection("s"));
+    EXPECT_THAT(m_Log.takeTexts(),
+                testing::IsSupersetOf({"external configuration already added",
+                                       "remove external configuration failed, given ptr not exist"}));
+}
+
 TEST_F(ConfigurationTest, ScrambledFilesAreRecognised) {
     const std::string text = "[s]\na=secret\n";
     const std::string plain = write("plain.cfg", text);
     const std::string scrambled = path("scrambled.cfg");
     ASSERT_TRUE(writeScrambledFile(scrambled, text));
 
-    std::ostringstream content;
-    content << std::ifstream(scrambled, std::ios::binary).rdbuf();
-    EXPECT_THAT(content.str(), Not(HasSubstr("secret")));
+    EXPECT_EQ(os::File::read(scrambled), "\x9Dscr1\n\x87\x9A\xB6\x75\x81\x9E\x32\x5E\xEA\xB3\xCD\x11\xD6")
+        << "files in the field depend on these bytes";
 
     for (const std::string& line : {"include=" + scrambled, "bincfg=" + scrambled, "config=" + plain}) {
         Configuration::clear();
@@ -202,16 +281,18 @@ TEST_F(ConfigurationTest, IsDumpedInTheOrderOfNames) {
 }
 
 TEST_F(ConfigurationTest, IsReadWhileAnotherThreadLoads) {
-    Configuration::loadString("a=0\nb=0");
     std::atomic<bool> isLoaded{false};
     std::thread reader([&] {
         while (!isLoaded) {
-            const Section section = Configuration::getSection("main");
-            EXPECT_EQ(section.getString("a"), section.getString("b")) << "half a load";
+            int expected = 0;
+            for (const std::string& element : Configuration::getSection("main").getValue("list")) {
+                EXPECT_EQ(element, std::to_string(expected++));
+            }
         }
     });
     for (int i = 0; i < 200; ++i) {
-        Configuration::loadString("a=" + std::to_string(i) + "\nb=" + std::to_string(i));
+        const std::string number = std::to_string(i);
+        Configuration::loadString("list+=" + number + "\nkey" + number + "=\n[" + number + "]");
     }
     isLoaded = true;
     reader.join();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 namespace qo::base::config {
 
 TEST(Value, GivesTheDefaultForWhatIsNotThere) {
@@ -12,7 +14,7 @@ TEST(Value, GivesTheDefaultForWhatIsNotThere) {
     EXPECT_EQ(Value().getUInt(0, 7), 7u);
     EXPECT_TRUE(Value().getBool(0, true));
     EXPECT_EQ(value.toString(), R"({"first",""})");
-    EXPECT_EQ(Value().toString(), "{}");
+    EXPECT_EQ(Value().toString(), "");
 }
 
 TEST(Value, ReadsNumbers) {
@@ -55,6 +57,50 @@ TEST(Value, ReadsWordsAndNumbersAsBool) {
         EXPECT_TRUE(Value({text}).getBool(0, true)) << text;
         EXPECT_FALSE(Value({text}).getBool(0, false)) << text;
     }
+}
+
+TEST(Value, ReadsWideAndNarrowNumbers) {
+    const Value value({"-32768", "32768", "-9223372036854775808", "0xFFFFFFFF0", "4096"});
+    EXPECT_EQ(value.getInt16(0, 7), -32768);
+    EXPECT_EQ(value.getInt16(1, 7), 7);
+    EXPECT_EQ(value.getInt64(2, 7), INT64_MIN);
+    EXPECT_EQ(value.getHex64(3, 7), 0xFFFFFFFF0u);
+    EXPECT_EQ(value.getPointer(4, nullptr), reinterpret_cast<void*>(4096));
+}
+
+TEST(Value, ReadsFractions) {
+    const struct {
+        const char* text;
+        double asDouble;
+        float asFloat;
+    } cases[] = {{" +1.5e1m", 15, 15}, {"2,5", 2, 2}, {"-1e39", -1e39, 7}, {"x", 7, 7}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(Value({c.text}).getDouble(0, 7), c.asDouble) << c.text;
+        EXPECT_EQ(Value({c.text}).getFloat(0, 7), c.asFloat) << c.text;
+    }
+    EXPECT_EQ(Value({"nan"}).getFloat(0, 7), 7);
+}
+
+TEST(Value, ReadsColours) {
+    using Channels = std::array<int, 4>;
+    const auto read = [](const char* text) {
+        const Color color = Value({text}).getColor(0, {9, 9, 9, 9});
+        return Channels{color.red, color.green, color.blue, color.alpha};
+    };
+    EXPECT_EQ(read("10  20 30"), (Channels{10, 20, 30, 255}));
+    EXPECT_EQ(read("10 20 30 0"), (Channels{10, 20, 30, 0}));
+    for (const char* const text : {"", "10 20", "1 2 3 4 5", "10 20 256", "1 2 3 x", "-1 2 3"}) {
+        EXPECT_EQ(read(text), (Channels{9, 9, 9, 9})) << text;
+    }
+}
+
+TEST(Value, IsSplitIntoNewValues) {
+    const Value value({"first", "a, b,,c", ""});
+    EXPECT_EQ(value.split(",", " ", 1).toString(), R"({"a","b","","c"})");
+    EXPECT_EQ(value.split({",", "", true}, 1).toString(), R"({"a"," b","c"})");
+    EXPECT_EQ(value.getElement(1).toString(), R"({"a, b,,c"})");
+    EXPECT_EQ(value.getElement(2).toString(), R"({""})");
+    EXPECT_EQ(value.getElement(3).toString(), "{}");
 }
 
 }  // namespace qo::base::config

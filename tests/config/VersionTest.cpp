@@ -19,4 +19,12 @@ TEST(Version, IsPrintedWhileItsTagLives) {
     EXPECT_EQ(getVersions().size(), 2u);
 }
 
+TEST(Version, ShowsItsKindAndWhatItHas) {
+    const std::string stamp = " | Jun 23 2020 00:00:00";
+    EXPECT_EQ(toString(getVersion(2)), "UNDEFINED: " + stamp);
+    EXPECT_EQ(getVersion(1).name, "qo_logging");
+    EXPECT_EQ(toString({Version::Kind::funit, "a", "", "t", "note"}), "FUNIT: a" + stamp + " | Tag:t | note");
+    EXPECT_EQ(toString({Version::Kind{12}, "a", "r"}), "UNKNOWN<12>: a" + stamp + " | Revision:r");
+}
+
 }  // namespace qo::base::version

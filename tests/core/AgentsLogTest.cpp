@@ -1,3 +1,4 @@
+#include "Events.h"
 #include "RecordingLogger.h"
 
 #include <qo/core/Agents.h>
@@ -6,11 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <future>
-#include <memory>
 #include <string>
-#include <thread>
-#include <vector>
 
 namespace qo::core {
 
@@ -27,22 +24,6 @@ using std::chrono_literals::operator""ms;
 
 namespace {
 
-/// A job that runs until a text has been logged, and keeps all texts until then.
-struct Witness {
-    base::log::RecordingLogger& log;
-    std::string text;
-    std::vector<std::string>* seen;
-
-    void operator()() const {
-        do {
-            std::this_thread::yield();
-            for (std::string& line : log.takeTexts()) {
-                seen->push_back(std::move(line));
-            }
-        } while (!testing::Value(*seen, Contains(HasSubstr(text))));
-    }
-};
-
 void nothing() {}
 
 }  // namespace
@@ -51,9 +32,7 @@ class AgentsLogTest : public base::log::LogTest {
 protected:
     AgentsLogTest() { base::log::installLogger(m_Logger); }
 
-    Witness witness(const std::string& text) { return {*m_Logger, text, &m_Seen}; }
-
-    std::vector<std::string> m_Seen;
+    Events m_Events;
     Agents m_Agents;
     const Agent m_Agent = m_Agents.getOrCreate("Worker");
 };
@@ -62,23 +41,20 @@ TEST_F(AgentsLogTest, TheWatchdogReportsJobsThatHaveReachedTheirTimeout) {
     const Agent patient = m_Agents.getOrCreate("Patient", 1h);
     m_Agents.start();
     m_Agents.openStartGate();
-    std::promise<void> patientRuns;
-    std::promise<void> reported;
-    patient.post([&] {
-        patientRuns.set_value();
-        reported.get_future().wait();
-    });
-    patientRuns.get_future().wait();
-    m_Agent.post([&, witness = witness("(0) agent:Worker ")] {
-        witness();
-        reported.set_value();
-    });
+    const auto runUntilReported = [this] {
+        m_Events.add("runs");
+        m_Logger->waitFor("(0) agent:Worker ");
+    };
+    patient.post(runUntilReported);
+    m_Events.waitFor("runs");
+    m_Agent.post(runUntilReported);
     m_Agents.startWatchdog(1ms);
     m_Agents.stop();
     m_Agents.stopWatchdog();
-    EXPECT_THAT(m_Seen,
+    const auto texts = m_Logger->takeTexts();
+    EXPECT_THAT(texts,
                 Contains(MatchesRegex("WARN qo::core::Agents::Watchdog: time:[0-9]+\\(0\\) agent:Worker proc:.+")));
-    EXPECT_THAT(m_Seen, Not(Contains(HasSubstr(") agent:Patient"))));
+    EXPECT_THAT(texts, Not(Contains(HasSubstr(") agent:Patient"))));
 }
 
 TEST_F(AgentsLogTest, StatisticsAndLongJobs) {
@@ -115,18 +91,19 @@ TEST_F(AgentsLogTest, StatisticsAndLongJobs) {
 TEST_F(AgentsLogTest, AStopTellsWhatItWaitsFor) {
     m_Agents.start();
     m_Agents.openStartGate();
-    std::promise<void> runs;
-    m_Agent.post([&, witness = witness("checkReady#1")] {
-        runs.set_value();
-        witness();
+    m_Agent.post([this] {
+        m_Events.add("runs");
+        m_Logger->waitFor("checkReady#1");
     });
-    runs.get_future().wait();
+    m_Events.waitFor("runs");
+    const auto begin = std::chrono::steady_clock::now();
     m_Agents.stop();
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 250ms) << "warned of a job that may just have been ending";
     EXPECT_THAT(
-        m_Seen,
-        ElementsAre(StartsWith("WARN qo::core::Agents: checkReady#1: Active job found: agent:Worker proc:qo::core::")));
-    EXPECT_THAT(m_Logger->takeTexts(), ElementsAre("DEBUG qo::core::Agents: checkReady done: OK after 1 loops",
-                                                   "DEBUG qo::core::Agents: stop() done"));
+        m_Logger->takeTexts(),
+        IsSupersetOf({StartsWith("WARN qo::core::Agents: checkReady#1: Active job found: agent:Worker proc:qo::core::"),
+                      StartsWith("DEBUG qo::core::Agents: checkReady done: OK after "),
+                      StartsWith("DEBUG qo::core::Agents: stop() done")}));
 }
 
 }  // namespace qo::core

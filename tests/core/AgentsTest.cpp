@@ -1,6 +1,8 @@
+#include "Events.h"
 #include "RecordingLogger.h"
 
 #include <qo/core/Agents.h>
+#include <qo/core/Thread.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,7 +10,6 @@
 
 #include <atomic>
 #include <functional>
-#include <future>
 #include <memory>
 #include <string>
 #include <thread>
@@ -24,8 +25,10 @@ using std::chrono_literals::operator""ms;
 namespace {
 
 template <class Condition>
-void waitFor(const Condition& condition) {
+void waitFor(const Condition& condition, const char* what) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!condition()) {
+        ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "waited in vain for " << what;
         std::this_thread::yield();
     }
 }
@@ -65,12 +68,6 @@ void run(Agents& agents) {
     agents.openStartGate();
 }
 
-std::string systemNameOfThisThread() {
-    char name[16] = "";
-    pthread_getname_np(pthread_self(), name, sizeof(name));
-    return name;
-}
-
 }  // namespace
 
 using AgentsTest = base::log::LogTest;
@@ -96,12 +93,14 @@ TEST_F(AgentsTest, AnAgentThatComesLateCatchesUpWithTheOthers) {
     const Agent agent = agents.getOrCreate("qo::Late Worker *");
     EXPECT_EQ(agents.getOrCreate("qo::Late Worker *", 5ms, 7).provider(), agent.provider());
 
-    std::promise<std::string> name;
+    Events names;
     ASSERT_TRUE(agent.post([&] {
         EXPECT_TRUE(Agent::isAgentThread());
-        name.set_value(systemNameOfThisThread());
+        std::string name;
+        thread::readCurrentName(name);
+        names.add(name);
     }));
-    EXPECT_EQ(name.get_future().get(), "Late Worker");
+    EXPECT_EQ(names.next(), "Late Worker");
     EXPECT_FALSE(Agent::isAgentThread());
 
     agents.stop();
@@ -119,13 +118,13 @@ TEST_F(AgentsTest, APoolRunsAsManyJobsAtOnceAsItHasThreads) {
         std::vector<std::string> names(threads);
         for (std::string& name : names) {
             pool.post([&] {
-                name = systemNameOfThisThread();
+                thread::readCurrentName(name);
                 ++inside;
-                waitFor([&] { return inside == threads; });
+                waitFor([&] { return inside == threads; }, "all threads to be in a job");
                 ++done;
             });
         }
-        waitFor([&] { return done == threads; });
+        waitFor([&] { return done == threads; }, "the jobs to end");
         ASSERT_THAT(names, UnorderedElementsAre("Pool#1", "Pool#2", "Pool#3"));
     }
 }
@@ -172,7 +171,7 @@ TEST_F(AgentsTest, EveryJobEndsOnceHoweverItMeetsTheStop) {
             }
         });
     }
-    waitFor([&] { return half.load(); });
+    waitFor([&] { return half.load(); }, "half of the posts");
     agents.stop();
     for (std::thread& thread : threads) {
         thread.join();
@@ -189,14 +188,14 @@ TEST_F(AgentsTest, AJobMayEndItsOwnAgent) {
     std::atomic<bool> handedOver{false};
     std::atomic<bool> ended{false};
     agent.post([&, registry = agents.get()] {
-        waitFor([&] { return handedOver.load(); });
+        waitFor([&] { return handedOver.load(); }, "the hand-over");
         delete registry;
         agent = Agent();
         ended = true;
     });
     agents.release();
     handedOver = true;
-    waitFor([&] { return ended && provider.expired(); });
+    waitFor([&] { return ended && provider.expired(); }, "the agent to end");
 }
 
 }  // namespace qo::core

@@ -1,4 +1,5 @@
 #include "Components.h"
+#include "Events.h"
 #include "LogRecorder.h"
 
 #include <qo/app/manager/SystemInformationInterface.h>
@@ -11,6 +12,7 @@
 #include <atomic>
 #include <future>
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 namespace {
@@ -65,25 +67,20 @@ TEST_F(DeployTest, WaitsUntilComponentsAreDrained) {
 }
 
 TEST_F(DeployTest, GivesUpOnComponentsThatDontEnd) {
-    std::promise<void> end;
-    m_Components["A"].boot = [&, ended = end.get_future().share()] { ended.wait(); };
+    Events events;
+    m_Components["A"].boot = [&] { m_Log.waitFor("abort drain() after timeout"); };
     m_Components["B"].isDrained = [] { return false; };
     core::Agent agent;  // of B: what boot() posts runs when B has booted
-    std::promise<void> booted;
     m_Components["B"].desires = [](Desires& desires) { desires.addAgent("B"); };
     m_Components["B"].assign = [&](const Conjunctions& wired) {
         return static_cast<bool>(agent = wired.getAgent("B"));
     };
-    m_Components["B"].boot = [&] { agent.post([&] { booted.set_value(); }); };
+    m_Components["B"].boot = [&] { agent.post([&] { events.add("B booted"); }); };
     EXPECT_TRUE(start(R"({"Name": "A"}, {"Name": "B"})", R"("FinishTimeout": 0, "DrainTimeout": 1,)"));
-    booted.get_future().wait();
-    // The agents are stopped after that; their jobs are always waited for.
-    const auto stopped = std::async(std::launch::async, [this] { m_Deployer.stop(); });
-    while (!m_Log.has("ERROR abort drain() after timeout: [ {B}]")) {
-        std::this_thread::yield();
-    }
+    events.waitFor("B booted");
+    m_Deployer.stop();  // the jobs of the agents are always waited for
+    EXPECT_TRUE(m_Log.has("ERROR abort drain() after timeout: [ {B}]"));
     EXPECT_TRUE(m_Log.has("ERROR abort finish() after timeout: [ {A}]"));
-    end.set_value();
 }
 
 TEST_F(DeployTest, ExecutesRuntimeCommands) {
@@ -115,7 +112,13 @@ public:
     explicit Caller(core::Agent agent) : m_Agent(std::move(agent)) {}
     const core::Agent& agent() const override { return m_Agent; }
     void callEnded(core::Ref<const comm::PendingCall> call) override { m_Ended.set_value(std::move(call)); }
-    core::Ref<const comm::PendingCall> wait() { return m_Ended.get_future().get(); }
+    core::Ref<const comm::PendingCall> wait() {
+        auto ended = m_Ended.get_future();
+        if (ended.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
+            throw std::runtime_error("the call didn't end");
+        }
+        return ended.get();
+    }
 
 private:
     const core::Agent m_Agent;

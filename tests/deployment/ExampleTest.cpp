@@ -3,12 +3,11 @@
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/base/config/Configuration.h>
+#include <qo/base/os/File.h>
 
 #include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
-#include <fstream>
-#include <iterator>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -17,11 +16,6 @@ namespace {
 
 using namespace qo;
 using testing::UnorderedElementsAre;
-
-std::string readFile(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // The example's components talk to each other in every deployment that starts. A start that fails leaves nothing behind
 // that a later one could wake.
@@ -34,7 +28,7 @@ TEST(ExampleTest, StartsAndStopsAHundredTimes) {
     });
     const LogRecorder log{"qo::app::deploy::"};
     base::config::Configuration::loadFile(EXAMPLE "deployment.cfg");
-    const std::string script = readFile(EXAMPLE "deploy.json");
+    const std::string script = base::os::File::read(EXAMPLE "deploy.json").value();
 
     for (int round = 1; round <= 100; ++round) {
         const bool isWirable = round % 10 != 0;

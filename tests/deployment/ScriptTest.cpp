@@ -68,6 +68,52 @@ TEST_F(ScriptTest, RefusesWhatIsNoScript) {
     }
 }
 
+TEST_F(ScriptTest, RefusesWhatWouldTakeTooMuchTimeOrMemory) {
+    const auto repeat = [](const std::string& text, int count) {
+        std::string result;
+        while (count-- > 0) {
+            result += text;
+        }
+        return result;
+    };
+    const std::string manyPatterns = R"("Interfaces": [)" + repeat(R"("",)", 5000) + R"(""])";
+    const struct {
+        std::string instances;
+        const char* error;
+    } cases[] = {
+        {repeat("0,", 300000) + "0", "the script is longer than"},
+        {repeat(R"({"Regex": "[ABC]"},)", 400) + "null", "too many instances"},
+        {R"({"Names": [)" + repeat(R"("A",)", 100) + R"("A"], "Import": [{)" + manyPatterns + "}]}",
+         "too many instances"},
+        {R"({"Name": "A", "Export": [{"Rolename": ")" + repeat("r", 5000) + R"(", )" + manyPatterns + "}]}",
+         "too many instances"},
+        {R"({"Regex": ")" + repeat(".*", 5000) + R"(#"})", "the expression is too long"},
+        {R"({"Regex": ")" + repeat(".*", 4000) + R"(#"})", "too much work"},
+        {repeat(R"({"Regex": ".*.*.*.*#"},)", 10000) + "null", "too much work"},
+    };
+    for (const auto& test : cases) {
+        EXPECT_FALSE(start(R"({"Instances": [)" + test.instances + "]}"));
+        EXPECT_THAT(m_Log.takeTexts(), testing::Contains(testing::HasSubstr(test.error)))
+            << test.instances.substr(0, 40);
+    }
+}
+
+TEST_F(ScriptTest, AnotherResolverHoldsForAllLaterStarts) {
+    const std::string script = R"({"Instances": [{"Name": "A", "Enabled": "o${a.b}"}]})";
+    app::deploy::Deploy deployer;
+    deployer.setVariableResolver([](const std::string& reference) { return reference == "a.b" ? "n" : "ff"; });
+    deployer.start("first", script);
+    deployer.start("second", script);
+    deployer.setVariableResolver({});
+    deployer.start("third", script);
+    deployer.stop();
+    std::vector<bool> created;
+    for (const auto& log : m_Log.messages<NDeployLog::DeployLog>()) {
+        created.push_back(log.deployables(0).created());
+    }
+    EXPECT_THAT(created, ElementsAre(true, true, false));
+}
+
 TEST_F(ScriptTest, MakesInstancesOfNamesAndPatterns) {
     EXPECT_THAT(instances(R"({"Instances": [
                     {"Name": "A", "Alias": "first", "Regex": "ignored"},
@@ -112,7 +158,7 @@ TEST_F(ScriptTest, CreatesWhatIsEnabled) {
         EXPECT_EQ(m_Log.messages<NDeployLog::DeployLog>().back().deployables(0).created(), test.isCreated)
             << test.members;
     }
-    EXPECT_TRUE(m_Log.has("WARN deploy.json:1: the configuration has no 'radio' in section 'feature'"));
+    EXPECT_TRUE(m_Log.has("WARN deploy.json:1: ${feature.radio} is empty or not set"));
 }
 
 TEST_F(ScriptTest, FailsWithoutARequiredType) {

@@ -22,7 +22,7 @@ TEST(AllocStatistic, WithoutTheExportedMallocOnlyTheHeapIsReported) {
     }
 
     AllocStatisticDump dump;
-    ASSERT_TRUE(collectAllocStatistic(dump));
+    ASSERT_TRUE(detail::GlobalAlloc_GLibC::instance().collect(dump));
     ASSERT_EQ(dump.buffers_size(), 1);
     const auto& heap = dump.buffers(0);
     EXPECT_EQ(heap.name(), "malloc_info");

@@ -1,4 +1,6 @@
 // This program is linked to the shared library, so all of its memory passes through the exported functions.
+#include "Events.h"
+
 #include <qo/base/memory/AllocStatistic.h>
 #include <qo/base/memory/ProcessAllocations.h>
 
@@ -14,7 +16,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <future>
 #include <iterator>
 #include <mutex>
 #include <new>
@@ -163,8 +164,8 @@ TEST(ProcessAllocator, NeedsNoMoreMemoryTheMoreThreadsHaveLived) {
 }
 
 TEST(ProcessAllocator, CountsOnInAForkedChild) {
-    std::promise<void> end;
-    std::thread other([done = end.get_future()] { done.wait(); });
+    Events events;
+    std::thread other([&] { events.waitFor("child ended"); });
     const auto child = fork();
     if (child == 0) {
         const auto before = processAllocations().activeBytes();
@@ -176,7 +177,7 @@ TEST(ProcessAllocator, CountsOnInAForkedChild) {
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
-    end.set_value();
+    events.add("child ended");
     other.join();
 }
 
@@ -251,7 +252,7 @@ TEST(ProcessAllocator, CountsABlockOutAtTheThreadThatAllocatedIt) {
 
 TEST(ProcessAllocator, IsReportedBesideTheHeap) {
     NAllocStatisticLog::AllocStatisticDump dump;
-    ASSERT_TRUE(collectAllocStatistic(dump));
+    ASSERT_TRUE(detail::GlobalAlloc_GLibC::instance().collect(dump));
     ASSERT_EQ(dump.buffers_size(), 2);
     const auto& counted = dump.buffers(0);
     EXPECT_EQ(counted.name(), "GlobalAlloc");

@@ -105,4 +105,18 @@ TEST(CaseInsensitiveComparer, MakesNamesOfAnyCaseOneKey) {
     EXPECT_EQ(map.count("_LT"), 0u);
 }
 
+TEST(Text, TakesNullForNothing) {
+    EXPECT_EQ(trim(" a ", nullptr), " a ");
+    EXPECT_THAT(split(" a,b", ",", EmptyPieces::keep, nullptr), ElementsAre(" a", "b"));
+    char buffer[] = {'a', 'b'};
+    EXPECT_EQ(boundedLength(buffer, 2), 2u);
+    EXPECT_TRUE(copyString(buffer, nullptr, 2));
+    EXPECT_EQ(boundedLength(buffer, 2), 0u);
+}
+
+TEST(Text, ShowsAllDigitsOfLargeIntegers) {
+    EXPECT_EQ(toString(std::numeric_limits<std::int64_t>::min()), "-9223372036854775808");
+    EXPECT_EQ(toString(std::numeric_limits<std::uint64_t>::max()), "18446744073709551615");
+}
+
 }  // namespace qo::base::strings

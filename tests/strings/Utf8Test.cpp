@@ -14,9 +14,9 @@ TEST(Utf8, IsDecodedAndEncoded) {
         std::string_view rest = text;
         EXPECT_EQ(utf8Decode(rest), codePoint) << text;
         EXPECT_TRUE(rest.empty()) << text;
-        EXPECT_EQ(utf8Encode(codePoint), text);
+        EXPECT_EQ(utf8EncodeToString(codePoint), text);
     }
-    EXPECT_EQ(utf8Encode(0x110000), "");
+    EXPECT_EQ(utf8EncodeToString(0x110000), "");
     EXPECT_EQ(utf8Length("aéカ🚗"), 4u);
 }
 
@@ -117,6 +117,28 @@ TEST(Japanese, KanaSortLikeInAnIndex) {
     for (const auto& [left, right] : {std::pair{"カー", "カア"}, {"ｶｰ", "カー"}, {"ｦﾝ", "ヲン"}}) {
         EXPECT_EQ(compareJapanese(left, right), 0) << left << " " << right;
     }
+}
+
+TEST(Utf8, WorksOnPointersThatMayBeNull) {
+    char buffer[8] = {};
+    char* output = buffer;
+    utf8Encode(0x1F697, output);
+    utf8Encode(0x20AC, output);
+    ASSERT_EQ(output, buffer + 7);
+    buffer[6] = '\0';
+    const char* input = buffer;
+    EXPECT_EQ(utf8Decode(input), 0x1F697u);
+    EXPECT_EQ(utf8Decode(input), 0u) << "cut short";
+    EXPECT_EQ(input, buffer + 6);
+
+    input = nullptr;
+    EXPECT_EQ(utf8Decode(input), 0u);
+    EXPECT_FALSE(utf8IsValid(input));
+    EXPECT_EQ(utf8Compare(input, ""), -1);
+    EXPECT_EQ(utf8CompareCollated("", input), 1);
+    EXPECT_EQ(utf8Compare(input, input), 0);
+    const std::u16string empty;
+    EXPECT_LT(compareKana(nullptr, &empty), 0);
 }
 
 }  // namespace qo::base::strings

@@ -1,57 +1,83 @@
-#include "ConfigurationImpl.h"
+#include "Loader.h"
 
 #include <qo/base/config/Configuration.h>
+#include <qo/base/config/ConfigurationImpl.h>
 #include <qo/base/log/Context.h>
+
+#include <iterator>
 
 namespace qo::base::config {
 
 namespace {
 
 const log::ContextStandard configurationLog{typeid(Configuration)};
-const log::ContextStandard sectionLog{typeid(Section)};
 
 }  // namespace
 
-ConfigurationImpl::NamedSection& ConfigurationImpl::getSection(std::string_view name) {
+std::optional<Section> ConfigurationImpl::findSection(std::string_view name) const {
+    const std::lock_guard lock(m_Mutex);
     const auto found = m_Sections.find(name);
-    return found != m_Sections.end() ? *found : *m_Sections.try_emplace(std::string(name)).first;
+    return found != m_Sections.end() ? std::optional(found->second) : std::nullopt;
 }
 
-const Value* ConfigurationImpl::findValue(std::string_view section, std::string_view key) const {
-    const auto foundSection = m_Sections.find(section);
-    if (foundSection == m_Sections.end()) {
-        return nullptr;
+Section ConfigurationImpl::findOrCreateSection(std::string_view name) {
+    const std::lock_guard lock(m_Mutex);
+    return m_Sections.try_emplace(std::string(name), std::string(name)).first->second;
+}
+
+ConfigurationImpl::Sections ConfigurationImpl::getSections() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Sections;
+}
+
+std::size_t ConfigurationImpl::getSectionCount() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Sections.size();
+}
+
+std::pair<std::string, std::optional<Section>> ConfigurationImpl::getSectionAt(std::size_t index) const {
+    const std::lock_guard lock(m_Mutex);
+    if (index >= m_Sections.size()) {
+        return {};
     }
-    const auto found = foundSection->second.find(key);
-    return found == foundSection->second.end() ? nullptr : &found->second;
+    return *std::next(m_Sections.begin(), static_cast<std::ptrdiff_t>(index));
 }
 
-void ConfigurationImpl::set(Section::Values& section, std::string_view key, std::string text, bool overwrite) {
-    const auto found = section.find(key);
-    if (found == section.end()) {
-        section.emplace(key, Value({std::move(text)}));
-    } else if (overwrite) {
-        sectionLog.debug("Key '%s': overwrite %s with {\"%s\"}", found->first.c_str(), found->second.toString().c_str(),
-                         text.c_str());
-        found->second = Value({std::move(text)});
-    } else {
-        sectionLog.debug("Key '%s': not set with {\"%s\"}", found->first.c_str(), text.c_str());
-    }
+void ConfigurationImpl::loadCommandLine(int argc, const char* const* argv, bool resolveUnknownToEmpty,
+                                        bool expandEnvironment) {
+    Loader(*this, {resolveUnknownToEmpty, expandEnvironment}).loadCommandLine(argc, argv);
 }
 
-void ConfigurationImpl::append(Section::Values& section, std::string_view key, std::string text) {
-    const auto found = section.find(key);
-    Value& value = found != section.end() ? found->second : section[std::string(key)];
-    value.m_Elements.push_back(std::move(text));
+bool ConfigurationImpl::loadFile(const std::string& path, bool scrambled) {
+    return Loader(*this, {}).loadFile(path, scrambled);
 }
 
-void ConfigurationImpl::dump() const {
-    configurationLog.debug("Configuration contains %zu sections", m_Sections.size());
-    for (const auto& [name, values] : m_Sections) {
-        sectionLog.debug("Section %s contains %zu values", name.c_str(), values.size());
-        for (const auto& [key, value] : values) {
-            sectionLog.debug("%s.%s = %s", name.c_str(), key.c_str(), value.toString().c_str());
+bool ConfigurationImpl::loadString(std::string_view text) {
+    return Loader(*this, {}).loadString(text);
+}
+
+bool ConfigurationImpl::loadStream(std::istream& stream, bool resolveUnknownToEmpty, bool expandEnvironment) {
+    return Loader(*this, {resolveUnknownToEmpty, expandEnvironment}).loadStream(stream);
+}
+
+void ConfigurationImpl::clear() {
+    const std::lock_guard lock(m_Mutex);
+    m_Sections.clear();
+}
+
+void ConfigurationImpl::dump(bool withValues) const {
+    const Sections sections = getSections();
+    configurationLog.debug("Configuration contains %zu sections", sections.size());
+    if (withValues) {
+        for (const auto& [name, section] : sections) {
+            section.dump();
         }
+    }
+}
+
+void ConfigurationImpl::writeTo(std::ostream& stream, bool skipIncludeKeys) const {
+    for (const auto& [name, section] : getSections()) {
+        section.writeTo(stream, skipIncludeKeys);
     }
 }
 

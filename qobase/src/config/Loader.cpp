@@ -1,14 +1,15 @@
 #include "Loader.h"
 
-#include "Scrambler.h"
-
 #include <qo/base/config/Configuration.h>
+#include <qo/base/config/ScrambledFile.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/KPIMonitor.h>
+#include <qo/base/os/Environment.h>
+#include <qo/base/os/File.h>
+#include <qo/base/os/Path.h>
 #include <qo/base/strings/Text.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -20,25 +21,14 @@ namespace {
 
 const log::ContextStandard configurationLog{typeid(Configuration)};
 
-constexpr std::string_view mainSection = "main";
 constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view whitespace = " \t\r\n";
 
 constexpr int maximumIncludeDepth = 30;
 
-// One more than `maximum` bytes tell that there is more.
-std::string readUpTo(std::istream& stream, std::size_t maximum) {
-    constexpr std::size_t chunk = 65536;
-    std::string content;
-    while (stream && content.size() <= maximum) {
-        const std::size_t size = content.size();
-        content.resize(size + chunk);
-        stream.read(&content[size], chunk);
-        content.resize(size + static_cast<std::size_t>(stream.gcount()));
-    }
-    return content;
-}
+// Read beyond the allowance, so that a text that is too long is refused instead of cut. More than a file's signature.
+constexpr std::size_t excess = 64;
 
 bool isSameFile(const std::string& left, const std::string& right) {
     std::error_code error;
@@ -50,23 +40,24 @@ bool isSameFile(const std::string& left, const std::string& right) {
 // A few lines can ask for endless work: a value that doubles itself in each line, files that include each other a
 // thousand times, a device without an end. So a load may use this much for all the text that it reads and inserts.
 struct ConfigurationImpl::Loader::Allowance {
-    static constexpr std::size_t perLine = 64;  // what a short setting needs in memory, roughly
+    static constexpr std::size_t perLine = 256;  // what a short setting or a section needs in memory, roughly
     static constexpr std::size_t perInclude = 4096;
 
     std::size_t bytesLeft = 16 * 1024 * 1024;
     bool isExceeded = false;
 };
 
-ConfigurationImpl::Loader::Loader(ConfigurationImpl& configuration, const Loader* includer)
+ConfigurationImpl::Loader::Loader(ConfigurationImpl& configuration, Options options, const Loader* includer)
     : m_Configuration(configuration),
+      m_Options(options),
       m_Allowance(includer ? includer->m_Allowance : std::make_shared<Allowance>()),
       m_Includer(includer),
-      m_Section(&configuration.getSection(mainSection)) {}
+      m_Section(configuration.findOrCreateSection("main")) {}
 
 void ConfigurationImpl::Loader::loadCommandLine(int argc, const char* const* argv) {
     m_Unit = "argument ";
     for (m_LineNumber = 1; m_LineNumber < argc; ++m_LineNumber) {
-        *m_Allowance = {};  // a file that is too large doesn't spoil the next argument
+        m_Allowance->isExceeded = false;  // the next argument may still fit into what is left
         processArgument(argv[m_LineNumber]);
     }
 }
@@ -79,19 +70,21 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
         return false;
     }
     const log::KPIMonitor monitor(typeid(Loader), "load_buffered", path);
-    const std::string content = readUpTo(file, m_Allowance->bytesLeft);
+    std::string content = os::File::readUpTo(file, m_Allowance->bytesLeft + excess);
     if (file.bad()) {
         configurationLog.error("Can't read configuration file '%s'", path.c_str());
         return false;
     }
-    if (const auto text = unscramble(content)) {
-        return loadString(*text);
-    }
-    if (scrambled) {
+    if (!unscrambleFileContent(content) && scrambled) {
         configurationLog.error("configuration file '%s' has to be scrambled, and isn't", path.c_str());
         return false;
     }
     return loadString(content);
+}
+
+bool ConfigurationImpl::Loader::loadStream(std::istream& stream) {
+    const std::string text = os::File::readUpTo(stream, m_Allowance->bytesLeft + excess);
+    return !stream.bad() && loadString(text);
 }
 
 bool ConfigurationImpl::Loader::loadString(std::string_view text) {
@@ -132,7 +125,7 @@ void ConfigurationImpl::Loader::processLine(std::string_view line) {
         return;
     }
     if (line.front() == '[') {
-        m_Section = &m_Configuration.getSection(strings::trim(line, "[]"));
+        m_Section = m_Configuration.findOrCreateSection(strings::trim(line, "[]"));
         return;
     }
     const std::size_t equalSign = line.find('=');
@@ -160,9 +153,9 @@ void ConfigurationImpl::Loader::processSetting(std::string_view key, std::string
     const bool isAppended = strings::endsWith(key, "+");
     key = strings::trimRight(strings::trimRight(key, "+"), blanks);
 
-    NamedSection* section = m_Section;
+    Section section = m_Section;
     if (const std::size_t dot = key.rfind('.'); dot != std::string_view::npos) {
-        section = &m_Configuration.getSection(strings::trim(key.substr(0, dot), blanks));
+        section = m_Configuration.findOrCreateSection(strings::trim(key.substr(0, dot), blanks));
         key.remove_prefix(dot + 1);
     }
 
@@ -173,50 +166,55 @@ void ConfigurationImpl::Loader::processSetting(std::string_view key, std::string
     }
     if (condition != Condition::isResolved || (isResolved && !text.empty())) {
         if (isAppended) {
-            append(section->second, key, text);
+            section.append(key, text);
         } else {
-            set(section->second, key, text, condition != Condition::isAbsent);
+            section.set(key, text, condition != Condition::isAbsent);
         }
     }
 
-    const bool isInclude = key == "config" || key == "include" || key == "bincfg";
-    if (isInclude && !text.empty() && section == &m_Configuration.getSection(mainSection)) {
+    if (section.isIncludeKey(key) && !text.empty()) {
         include(text, key == "bincfg");
     }
 }
 
-std::string ConfigurationImpl::Loader::expand(std::string_view value, bool& isResolved) const {
-    const auto insert = [&](const std::string_view text) {
-        return spend(text.size()) ? std::string(text) : std::string();
-    };
+std::string ConfigurationImpl::Loader::expand(std::string_view value, bool& isResolved) {
+    const auto insert = [&](std::string text) { return spend(text.size()) ? text : std::string(); };
     const auto insertVariable = [&](std::string_view name) {
-        const char* const variable = std::getenv(std::string(strings::trimRight(name, blanks)).c_str());
+        const auto variable = os::Environment::find(std::string(strings::trimRight(name, blanks)));
         isResolved = isResolved && variable;
-        return insert(variable ? variable : "");
+        return insert(variable.value_or(""));
     };
     const auto insertSetting = [&](std::string_view reference) {
-        const std::string* const text = findReferenced(reference);
-        isResolved = isResolved && text;
-        return insert(text ? *text : "");
+        const Value referenced = findReferenced(reference);
+        isResolved = isResolved && !referenced.isEmpty();
+        return insert(referenced.getString(0, m_Options.resolveUnknownToEmpty ? "" : reference));
     };
-    return strings::replaceDelimited(strings::replaceDelimited(value, "%", "%", insertVariable), "${", "}",
-                                     insertSetting);
+    const std::string text =
+        m_Options.expandEnvironment ? strings::replaceDelimited(value, "%", "%", insertVariable) : std::string(value);
+    return strings::replaceDelimited(text, "${", "}", insertSetting);
 }
 
-const std::string* ConfigurationImpl::Loader::findReferenced(std::string_view reference) const {
+Value ConfigurationImpl::Loader::findReferenced(std::string_view reference) {
+    if (m_Allowance->isExceeded) {
+        return {};  // copying the value for each further reference would take quadratic time
+    }
     const std::size_t dot = reference.find('.');
-    const bool hasSection = dot != std::string_view::npos;
-    const Value* const value = hasSection
-                                   ? m_Configuration.findValue(reference.substr(0, dot), reference.substr(dot + 1))
-                                   : m_Configuration.findValue(m_Section->first, reference);
-    return value ? &*value->begin() : nullptr;
+    if (dot == std::string_view::npos) {
+        return m_Section.getValue(reference);
+    }
+    const std::string_view name = reference.substr(0, dot);
+    if (!m_Configuration.hasSection(name) && !spend(Allowance::perLine)) {
+        return {};
+    }
+    return m_Configuration.findOrCreateSection(name).getValue(reference.substr(dot + 1));
 }
 
 void ConfigurationImpl::Loader::include(const std::string& path, bool scrambled) {
     if (!spend(Allowance::perInclude)) {
         return;
     }
-    const std::string fullPath = (std::filesystem::path(m_FileName).parent_path() / path).string();
+    const std::string fullPath =
+        os::Path::isAbsolute(path) ? path : os::Path::joinAll({os::File::splitPath(m_FileName).directory, path});
 
     int depth = 0;
     std::string chain = "'" + fullPath + "'";
@@ -229,26 +227,26 @@ void ConfigurationImpl::Loader::include(const std::string& path, bool scrambled)
     }
     if (depth > maximumIncludeDepth) {
         configurationLog.error("configuration files include each other too deeply, ignored: '%s'", fullPath.c_str());
-    } else if (!Loader(m_Configuration, this).loadFile(fullPath, scrambled)) {
-        configurationLog.error("'%s' is included by %s", fullPath.c_str(), getPosition().c_str());
+    } else if (!Loader(m_Configuration, m_Options, this).loadFile(fullPath, scrambled)) {
+        configurationLog.error("'%s' is included by %s", fullPath.c_str(), position().c_str());
     }
 }
 
-bool ConfigurationImpl::Loader::spend(std::size_t bytes) const {
+bool ConfigurationImpl::Loader::spend(std::size_t bytes) {
     if (bytes <= m_Allowance->bytesLeft) {
         m_Allowance->bytesLeft -= bytes;
         return true;
     }
     if (!m_Allowance->isExceeded) {
         m_Allowance->isExceeded = true;
-        configurationLog.error("configuration is too large, reading ends at %s", getPosition().c_str());
+        configurationLog.error("configuration is too large, reading ends at %s", position().c_str());
     }
     return false;
 }
 
-std::string ConfigurationImpl::Loader::getPosition() const {
-    const std::string position = m_Unit + std::to_string(m_LineNumber);
-    return m_FileName.empty() ? position : position + " of file \"" + m_FileName + "\"";
+std::string ConfigurationImpl::Loader::position() const {
+    const std::string place = m_Unit + std::to_string(m_LineNumber);
+    return m_FileName.empty() ? place : place + " of file \"" + m_FileName + "\"";
 }
 
 }  // namespace qo::base::config

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "ConfigurationImpl.h"
+#include <qo/base/config/ConfigurationImpl.h>
 
 #include <cstddef>
+#include <iosfwd>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -10,14 +11,20 @@
 namespace qo::base::config {
 
 /// Reads settings into a ConfigurationImpl, from one source and what it includes; Configuration.h describes the format.
-/// What is wrong is logged with its place and skipped. Whatever the text holds, the work and the memory stay bounded.
+/// Logs what is wrong with its place, and skips it. Time and memory are bounded for any text. For one thread.
 class ConfigurationImpl::Loader {
 public:
+    struct Options {
+        bool resolveUnknownToEmpty = true;
+        bool expandEnvironment = true;
+    };
+
     /// The includer, if there is one, outlives the new loader.
-    explicit Loader(ConfigurationImpl& configuration, const Loader* includer = nullptr);
+    Loader(ConfigurationImpl& configuration, Options options, const Loader* includer = nullptr);
 
     void loadCommandLine(int argc, const char* const* argv);
     bool loadFile(const std::string& path, bool scrambled);
+    bool loadStream(std::istream& stream);
     bool loadString(std::string_view text);
 
 private:
@@ -29,16 +36,17 @@ private:
     void processSetting(std::string_view key, std::string_view value, Condition condition);
     void include(const std::string& path, bool scrambled);
 
-    std::string expand(std::string_view value, bool& isResolved) const;
-    const std::string* findReferenced(std::string_view reference) const;
-    bool spend(std::size_t bytes) const;
+    std::string expand(std::string_view value, bool& isResolved);
+    Value findReferenced(std::string_view reference);
+    bool spend(std::size_t bytes);
 
-    std::string getPosition() const;
+    std::string position() const;
 
     ConfigurationImpl& m_Configuration;
+    const Options m_Options;
     const std::shared_ptr<Allowance> m_Allowance;  // shared by all that one load includes
     const Loader* const m_Includer;
-    NamedSection* m_Section;       // the one that keys without a section go to
+    Section m_Section;             // the one that keys without a section go to
     std::string m_FileName;        // empty for the command line and for texts
     const char* m_Unit = "line ";  // what m_LineNumber counts
     int m_LineNumber = 0;

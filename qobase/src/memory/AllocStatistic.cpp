@@ -1,15 +1,14 @@
+#include <qo/base/log/Context.h>
 #include <qo/base/memory/AllocStatistic.h>
 #include <qo/base/memory/ProcessAllocations.h>
 
 #include <malloc.h>
-#include <tinyxml.h>
 
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <ostream>
+#include <sstream>
 #include <string>
 
 namespace qo::base::memory {
@@ -17,12 +16,6 @@ namespace qo::base::memory {
 using NAllocStatisticLog::AllocStatisticBuffer;
 
 namespace {
-
-/// The C library's figures for the heaps of all threads together, in bytes.
-struct HeapSize {
-    std::uint64_t current = 0;
-    std::uint64_t max = 0;
-};
 
 std::string readMallocInfo() {
     char* text = nullptr;
@@ -38,41 +31,12 @@ std::string readMallocInfo() {
     return info;
 }
 
-HeapSize readHeapSize() {
-    TiXmlDocument report;
-    report.Parse(readMallocInfo().c_str());
-    HeapSize sum;
-    // The single heaps have such elements, too, one level further down.
-    for (auto* system = TiXmlHandle(&report).FirstChild("malloc").FirstChild("system").ToElement(); system;
-         system = system->NextSiblingElement("system")) {
-        const char* const type = system->Attribute("type");
-        const char* const size = system->Attribute("size");
-        if (type && size) {
-            const auto bytes = std::strtoull(size, nullptr, 10);
-            sum.current += std::strcmp(type, "current") == 0 ? bytes : 0;
-            sum.max += std::strcmp(type, "max") == 0 ? bytes : 0;
-        }
-    }
-    return sum;
-}
-
-bool fillHeapStatistic(AllocStatisticBuffer& buffer) {
-    static std::atomic<std::uint32_t> reports{0};
-    const auto size = readHeapSize();
-    if (size.current == 0 && size.max == 0) {
-        return false;
-    }
-    if (size.current != 0) {
-        buffer.set_active(size.current);
-    }
-    if (size.max != 0) {
-        buffer.set_max(size.max);
-    }
-    buffer.set_name("malloc_info");
-    buffer.set_kind(AllocStatisticBuffer::Absolute);
-    buffer.set_seq(++reports);
-    buffer.set_instance(reinterpret_cast<std::uintptr_t>(&malloc_info));
-    return true;
+/// The bytes of all heaps together, from <system type="current" size="135168"/> in the C library's report. Each heap
+/// has such an element, too; the total is the last one.
+std::uint64_t findTotal(const std::string& report, const std::string& type) {
+    const std::string label = "<system type=\"" + type + "\" size=\"";
+    const std::size_t found = report.rfind(label);
+    return found == std::string::npos ? 0 : std::strtoull(&report[found + label.size()], nullptr, 10);
 }
 
 /// "#3, 120 bytes", or the half of it that is known.
@@ -86,10 +50,15 @@ std::string blocksText(bool hasCount, std::uint32_t count, bool hasBytes, std::u
 
 }  // namespace
 
-bool fillAllocStatistic(AllocStatisticBuffer& buffer) {
+detail::GlobalAlloc_GLibC& detail::GlobalAlloc_GLibC::instance() {
+    static auto& statistic = *new GlobalAlloc_GLibC;  // never destroyed: threads may report while the process exits
+    return statistic;
+}
+
+bool detail::GlobalAlloc_GLibC::fill(AllocStatisticBuffer& buffer, int /*option*/) {
     static std::atomic<std::uint32_t> fills{0};
     const auto sequence = ++fills;
-    buffer.set_name("GlobalAlloc");
+    buffer.set_name(name());
     buffer.set_kind(AllocStatisticBuffer::Absolute);
     const auto counts = processAllocations ? processAllocations() : ProcessAllocations();
     if (counts.allocatedBytes == 0) {
@@ -105,14 +74,32 @@ bool fillAllocStatistic(AllocStatisticBuffer& buffer) {
     return true;
 }
 
-bool collectAllocStatistic(NAllocStatisticLog::AllocStatisticDump& dump) {
+bool detail::GlobalAlloc_GLibC::fillFromHeap(AllocStatisticBuffer& buffer) {
+    const std::string report = readMallocInfo();
+    if (const std::uint64_t current = findTotal(report, "current")) {
+        buffer.set_active(current);
+    }
+    if (const std::uint64_t max = findTotal(report, "max")) {
+        buffer.set_max(max);
+    }
+    if (!buffer.has_active() && !buffer.has_max()) {
+        return false;
+    }
+    buffer.set_name("malloc_info");
+    buffer.set_kind(AllocStatisticBuffer::Absolute);
+    buffer.set_seq(++m_HeapReports);
+    buffer.set_instance(reinterpret_cast<std::uintptr_t>(&malloc_info));
+    return true;
+}
+
+bool detail::GlobalAlloc_GLibC::collect(NAllocStatisticLog::AllocStatisticDump& dump, int /*option*/) {
     const auto before = dump.buffers_size();
     AllocStatisticBuffer buffer;
-    if (fillAllocStatistic(buffer)) {
+    if (fill(buffer)) {
         *dump.add_buffers() = buffer;
     }
     buffer.Clear();
-    if (fillHeapStatistic(buffer)) {
+    if (fillFromHeap(buffer)) {
         *dump.add_buffers() = buffer;
     }
     return dump.buffers_size() > before;
@@ -142,6 +129,20 @@ bool printAllocStatistic(std::ostream& stream, const AllocStatisticBuffer& buffe
     print("Event: ", buffer.has_event(), buffer.event());
     print("Max: ", buffer.has_max(), buffer.max(), " bytes; ");
     return printed;
+}
+
+void logAllocStatistic() {
+    const log::ContextStandard log(typeid(MemoryStatisticBase));
+    NAllocStatisticLog::AllocStatisticDump dump;
+    if (!log.isVerboseEnabled() || !detail::GlobalAlloc_GLibC::instance().collect(dump)) {
+        return;
+    }
+    for (const AllocStatisticBuffer& buffer : dump.buffers()) {
+        std::ostringstream line;
+        printAllocStatistic(line, buffer);
+        log.verbose("%s", line.str().c_str());
+    }
+    log.verbose(dump);
 }
 
 }  // namespace qo::base::memory

@@ -157,6 +157,10 @@ int compareKana(std::u16string_view left, std::u16string_view right) {
     return 0;
 }
 
+int compareKana(const std::u16string* left, const std::u16string* right) {
+    return left && right ? compareKana(*left, *right) : (left != nullptr) - (right != nullptr);
+}
+
 int compareJapanese(std::string_view left, std::string_view right) {
     return compareKana(utf8ToUtf16(left), utf8ToUtf16(right));
 }

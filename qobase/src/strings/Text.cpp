@@ -1,4 +1,3 @@
-#include <qo/base/strings/CaseInsensitiveComparer.h>
 #include <qo/base/strings/Text.h>
 
 #include <algorithm>
@@ -34,12 +33,6 @@ std::string toUpper(std::string_view text) {
     return mapped(text, [](char character) { return toUpper(character); });
 }
 
-bool CaseInsensitiveComparer::operator()(std::string_view left, std::string_view right) const {
-    return std::lexicographical_compare(left.begin(), left.end(), right.begin(), right.end(), [](char l, char r) {
-        return static_cast<unsigned char>(toLower(l)) < static_cast<unsigned char>(toLower(r));
-    });
-}
-
 bool equals(std::string_view left, std::string_view right, Case mode) {
     if (mode == Case::sensitive) {
         return left == right;
@@ -63,21 +56,21 @@ bool contains(std::string_view text, std::string_view part, Case mode) {
            std::search(text.begin(), text.end(), part.begin(), part.end(), equalIgnoringCase) != text.end();
 }
 
-std::string_view trimLeft(std::string_view text, std::string_view characters) {
+std::string_view trimLeft(std::string_view text, NullableText characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
     return text;
 }
 
-std::string_view trimRight(std::string_view text, std::string_view characters) {
+std::string_view trimRight(std::string_view text, NullableText characters) {
     return text.substr(0, text.find_last_not_of(characters) + 1);
 }
 
-std::string_view trim(std::string_view text, std::string_view characters) {
+std::string_view trim(std::string_view text, NullableText characters) {
     return trimLeft(trimRight(text, characters), characters);
 }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator, EmptyPieces emptyPieces,
-                               std::string_view trimCharacters) {
+                               NullableText trimCharacters) {
     std::vector<std::string> pieces;
     for (bool isLast = false; !isLast;) {
         const std::size_t end = separator.empty() ? std::string_view::npos : text.find(separator);
@@ -171,12 +164,16 @@ std::string swapAround(std::string_view text, std::string_view separator) {
     return std::string(text.substr(found + separator.size())).append(text.substr(0, found));
 }
 
-bool copyString(char* destination, std::string_view source, std::size_t destinationSize) {
+bool copyString(char* destination, NullableText source, std::size_t destinationSize) {
     if (!destination || destinationSize == 0) {
         return false;
     }
     destination[source.copy(destination, destinationSize - 1)] = '\0';
     return source.size() < destinationSize;
+}
+
+std::size_t boundedLength(const char* bytes, std::size_t maximum) {
+    return bytes ? strnlen(bytes, maximum) : 0;
 }
 
 std::string toHex(std::string_view bytes, bool upperCase) {

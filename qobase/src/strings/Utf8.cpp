@@ -22,7 +22,7 @@ std::string mapped(std::string_view text, Map map) {
     while (const char32_t codePoint = utf8Decode(rest)) {
         const char32_t replacement = map(codePoint);
         if (replacement != codePoint) {
-            const std::string encoded = utf8Encode(replacement);
+            const std::string encoded = utf8EncodeToString(replacement);
             const std::size_t end = text.size() - rest.size();
             result.replace(end - encoded.size(), encoded.size(), encoded);
         }
@@ -61,7 +61,10 @@ std::uint32_t collationKey(char32_t codePoint) {
 }
 
 template <typename Key>
-int compare(std::string_view left, std::string_view right, Key key) {
+int compare(NullableText left, NullableText right, Key key) {
+    if (left.isNull() || right.isNull()) {
+        return right.isNull() - left.isNull();
+    }
     while (true) {
         const char32_t l = utf8Decode(left);
         const char32_t r = utf8Decode(right);
@@ -117,7 +120,20 @@ char32_t utf8Decode(std::string_view& text) {
     return codePoint;
 }
 
-std::string utf8Encode(char32_t codePoint) {
+char32_t utf8Decode(const char*& text) {
+    std::string_view rest(text, boundedLength(text, 4));
+    const char32_t codePoint = utf8Decode(rest);
+    text = rest.data();
+    return codePoint;
+}
+
+void utf8Encode(char32_t codePoint, char*& output) {
+    if (output) {
+        output += utf8EncodeToString(codePoint).copy(output, 4);
+    }
+}
+
+std::string utf8EncodeToString(char32_t codePoint) {
     const auto following = [&](int shift) { return static_cast<char>(0x80 | (codePoint >> shift & 0x3F)); };
     if (codePoint < 0x80) {
         return {static_cast<char>(codePoint)};
@@ -134,7 +150,7 @@ std::string utf8Encode(char32_t codePoint) {
     return {};
 }
 
-bool utf8IsValid(std::string_view text) {
+bool utf8IsValid(NullableText text) {
     const auto isFollowing = [](char byte) { return (byte & 0xC0) == 0x80; };
     while (!text.empty() && text.front() != '\0') {
         const auto lead = static_cast<unsigned char>(text.front());
@@ -148,10 +164,10 @@ bool utf8IsValid(std::string_view text) {
             return false;
         }
     }
-    return true;
+    return !text.isNull();
 }
 
-std::size_t utf8Length(std::string_view text) {
+std::size_t utf8Length(NullableText text) {
     std::size_t length = 0;
     while (utf8Decode(text)) {
         ++length;
@@ -200,11 +216,11 @@ std::string capitalize(std::string_view text) {
     return result;
 }
 
-int utf8Compare(std::string_view left, std::string_view right) {
+int utf8Compare(NullableText left, NullableText right) {
     return compare(left, right, [](char32_t codePoint) { return codePoint; });
 }
 
-int utf8CompareCollated(std::string_view left, std::string_view right) {
+int utf8CompareCollated(NullableText left, NullableText right) {
     return compare(left, right, collationKey);
 }
 
@@ -234,7 +250,7 @@ std::string utf16ToUtf8(std::u16string_view text) {
         if (isPair) {
             codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (text[++i] & 0x3FF));
         }
-        result += utf8Encode(codePoint);
+        result += utf8EncodeToString(codePoint);
     }
     return result;
 }

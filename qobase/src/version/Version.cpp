@@ -2,7 +2,9 @@
 #include <qo/base/version/Version.h>
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
+#include <utility>
 
 namespace qo::base::version {
 
@@ -12,12 +14,12 @@ constexpr const char* buildStamp = "Jun 23 2020 00:00:00";
 constexpr const char* baseRevision = "57275fb";
 constexpr const char* baseTag = "other/palu/release/1915.1a_dev_talmora";
 
-constexpr Version baseVersion{Version::Kind::library, "qobase", baseRevision, baseTag};
-constexpr Version loggingVersion{Version::Kind::library, "qo_logging", baseRevision, baseTag};
-
 struct Registry {
-    std::mutex mutex;
-    std::vector<const Version*> versions{&baseVersion, &loggingVersion};  // guarded by mutex; a Tag owns its own
+    const Version baseVersion{Version::Kind::library, "qobase", baseRevision, baseTag};
+    const Version loggingVersion{Version::Kind::library, "qo_logging", baseRevision, baseTag};
+
+    std::mutex mutex;                                                     // guards the list
+    std::vector<const Version*> versions{&baseVersion, &loggingVersion};  // a Tag owns its own
 };
 
 // Created by the first static Tag that needs it, and therefore destroyed after it.
@@ -26,26 +28,26 @@ Registry& registry() {
     return instance;
 }
 
+std::string nameOf(Version::Kind kind) {
+    constexpr const char* names[] = {"UNDEFINED", "CLASS",   "FILE",      "LIBRARY",    "DLL",
+                                     "FUNIT",     "MANAGER", "INTERFACE", "APPLICATION"};
+    const auto index = static_cast<std::size_t>(kind);
+    return index < std::size(names) ? names[index] : "UNKNOWN<" + std::to_string(static_cast<int>(kind)) + ">";
+}
+
+std::string labelled(const char* label, const std::string& text) {
+    return text.empty() ? text : label + text;
+}
+
 }  // namespace
 
 std::string toString(const Version& version) {
-    std::string text = version.kind == Version::Kind::application ? "APPLICATION: " : "LIBRARY: ";
-    text.append(version.name).append(" | ").append(buildStamp);
-    const std::string revision = version.revision;
-    const std::string tag = version.tag;
-    if (!revision.empty() || !tag.empty()) {
-        text += " |";
-    }
-    if (!revision.empty()) {
-        text += " Revision:" + revision;
-    }
-    if (!tag.empty()) {
-        text += " Tag:" + tag;
-    }
-    return text;
+    return nameOf(version.kind) + ": " + version.name + " | " + buildStamp +
+           labelled(" |", labelled(" Revision:", version.revision) + labelled(" Tag:", version.tag)) +
+           labelled(" | ", version.comment);
 }
 
-Tag::Tag(const Version& version) : m_Version(version) {
+Tag::Tag(Version version) : m_Version(std::move(version)) {
     Registry& all = registry();
     const std::lock_guard lock(all.mutex);
     all.versions.push_back(&m_Version);
@@ -65,6 +67,11 @@ std::vector<Version> getVersions() {
         versions.push_back(*version);
     }
     return versions;
+}
+
+Version getVersion(std::size_t index) {
+    const std::vector<Version> versions = getVersions();
+    return index < versions.size() ? versions[index] : Version();
 }
 
 void printVersions() {

@@ -2,6 +2,8 @@
 #include "Watchdog.h"
 #include "exec/AgentProvider.h"
 
+#include <qo/base/log/Context.h>
+#include <qo/base/memory/AllocStatistic.h>
 #include <qo/core/Agents.h>
 
 #include <algorithm>
@@ -10,6 +12,12 @@
 namespace qo::core {
 
 using std::chrono::milliseconds;
+
+namespace {
+
+const base::log::ContextStandard agentsLog{typeid(Agents)};
+
+}  // namespace
 
 Agents::Agents() = default;
 
@@ -56,7 +64,7 @@ bool Agents::start() {
 }
 
 void Agents::reportFailedStart(const exec::AgentProvider& agent) const {
-    m_Log.error("agent '%s' can't run: no thread to be had", agent.name().c_str());
+    agentsLog.error("agent '%s' can't run: no thread to be had", agent.name().c_str());
 }
 
 void Agents::openStartGate() {
@@ -79,31 +87,30 @@ void Agents::stop() {
     for (const Provider& agent : agents) {
         agent->join();
     }
-    m_Log.debug("stop() done");
+    agentsLog.debug("stop() done");
 }
 
-/// Tells what the agents are still at, for as long as somebody may want to read it. Forces nothing.
 void Agents::watchEnd(const std::vector<Provider>& agents) const {
     constexpr int lastPass = 40;
     constexpr milliseconds pause{250};
     for (int pass = 1; pass <= lastPass; ++pass) {
-        reportRunningJobs(agents, pass);
         const auto nextPass = std::chrono::steady_clock::now() + pause;
         if (std::all_of(agents.begin(), agents.end(),
                         [&](const Provider& agent) { return agent->waitForEnd(nextPass); })) {
-            m_Log.debug("checkReady done: OK after %d loops", pass);
+            agentsLog.debug("checkReady done: OK after %d loops", pass);
             return;
         }
+        reportRunningJobs(agents, pass);  // only after the wait: most jobs are just ending
     }
-    m_Log.error("checkReady#%d: some active jobs left though timeout reached", lastPass);
+    agentsLog.error("checkReady#%d: some active jobs left though timeout reached", lastPass);
 }
 
 void Agents::reportRunningJobs(const std::vector<Provider>& agents, int pass) const {
     for (const Provider& agent : agents) {
         const std::vector<Recorder::RunningJob> jobs = agent->recorder().runningJobs();
         if (!jobs.empty()) {
-            m_Log.warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
-                       jobs.front().procedure.c_str());
+            agentsLog.warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
+                           jobs.front().procedure.c_str());
         }
     }
 }
@@ -112,28 +119,28 @@ void Agents::startWatchdog(milliseconds cycle, milliseconds statisticsCycle) {
     if (m_Watchdog) {
         return;
     }
-    m_Log.debug("Start watchdog with cycleTime=%u", static_cast<unsigned>(cycle.count()));
+    agentsLog.debug("Start watchdog with cycleTime=%u", static_cast<unsigned>(cycle.count()));
     try {
         m_Watchdog = std::make_unique<Watchdog>(*this, cycle, statisticsCycle);
     } catch (const std::system_error& error) {
-        m_Log.error("no thread for the watchdog: %s", error.what());
+        agentsLog.error("no thread for the watchdog: %s", error.what());
     }
 }
 
 void Agents::stopWatchdog() {
     if (m_Watchdog) {
         m_Watchdog.reset();
-        m_Log.debug("Watchdog stopped");
+        agentsLog.debug("Watchdog stopped");
     }
 }
 
 void Agents::printStatistics() const {
     const std::vector<Provider> agents = all();
-    base::log::DebugStream(&m_Log) << "Agent count: " << agents.size();
+    base::log::DebugStream(&agentsLog) << "Agent count: " << agents.size();
     std::size_t number = 0;
     for (const Provider& agent : agents) {
         const Recorder::Statistics statistics = agent->recorder().statistics();
-        base::log::DebugStream line(&m_Log);
+        base::log::DebugStream line(&agentsLog);
         line << ++number << "/" << agents.size() << " agent:" << agent->name() << " id:" << statistics.threadId
              << " scheduled:" << statistics.scheduled << " waiting:" << statistics.waiting
              << " done:" << statistics.done << " time:" << statistics.total.count() << "s"
@@ -142,27 +149,28 @@ void Agents::printStatistics() const {
             line << " average:" << statistics.total.count() / statistics.done << "s";
         }
     }
+    base::memory::logAllocStatistic();
 }
 
 bool Agents::setWatchdogTimeout(const std::string& name, milliseconds timeout) {
     const Provider agent = find(name);
     if (!agent) {
-        m_Log.warn("can't set watchdog for unknown agent '%s'", name.c_str());
+        agentsLog.warn("can't set watchdog for unknown agent '%s'", name.c_str());
         return false;
     }
     agent->recorder().setWatchdogTimeout(timeout);
-    m_Log.debug("set timeout:=%u for agent '%s'", static_cast<unsigned>(timeout.count()), name.c_str());
+    agentsLog.debug("set timeout:=%u for agent '%s'", static_cast<unsigned>(timeout.count()), name.c_str());
     return true;
 }
 
 bool Agents::setLogThreshold(const std::string& name, milliseconds threshold) {
     const Provider agent = find(name);
     if (!agent) {
-        m_Log.warn("can't set log threshold time for unknown agent '%s'", name.c_str());
+        agentsLog.warn("can't set log threshold time for unknown agent '%s'", name.c_str());
         return false;
     }
     agent->recorder().setLogThreshold(threshold);
-    m_Log.debug("set LogThresholdTime:=%u for agent '%s'", static_cast<unsigned>(threshold.count()), name.c_str());
+    agentsLog.debug("set LogThresholdTime:=%u for agent '%s'", static_cast<unsigned>(threshold.count()), name.c_str());
     return true;
 }
 

@@ -2,9 +2,7 @@
 
 #include <qo/base/basics/PrettyName.h>
 #include <qo/base/log/Context.h>
-
-#include <boost/core/demangle.hpp>
-#include <unistd.h>
+#include <qo/core/Thread.h>
 
 #include <algorithm>
 
@@ -26,7 +24,7 @@ void add(std::atomic<Value>& value, Difference difference) {
 
 Agents::Recorder::Recorder(const std::string& agent, std::size_t threadCount) : m_Slots(threadCount) {
     for (std::size_t index = 0; index < threadCount; ++index) {
-        m_Slots[index].name = threadCount == 1 ? agent : agent + "#" + std::to_string(index + 1);
+        m_Slots[index].name = thread::ThreadPool::threadName(agent, index, threadCount);
     }
 }
 
@@ -61,9 +59,8 @@ void Agents::Recorder::jobPosted(bool accepted) {
     add(accepted ? m_Accepted : m_Refused, 1);
 }
 
-const std::string& Agents::Recorder::threadStarted(std::size_t thread) {
-    m_Slots[thread].id = gettid();
-    return m_Slots[thread].name;
+void Agents::Recorder::threadStarted(std::size_t thread) {
+    m_Slots[thread].id = thread::kernelThreadId();
 }
 
 void Agents::Recorder::jobStarted(std::size_t thread, const std::type_info& procedure, Clock::time_point start) {

@@ -14,8 +14,8 @@
 
 namespace qo::core {
 
-/// What one agent tells about its work: the job that each of its threads runs now, and the counts and times of all jobs
-/// so far. Settings and queries may be used from any thread at any time.
+/// Records the work of one agent: the job that each of its threads runs now, and the counts and times of all jobs so
+/// far. Settings and queries are thread-safe.
 class Agents::Recorder {
 public:
     using Clock = std::chrono::steady_clock;
@@ -46,11 +46,11 @@ public:
     std::vector<RunningJob> runningJobs() const;
     Statistics statistics() const;
 
-    /// One call at a time: the agent's queue is locked.
+    /// Call with the agent's queue locked.
     void jobPosted(bool accepted);
 
-    /// By the thread of that index, counted from 0.
-    const std::string& threadStarted(std::size_t thread);  // returns its name
+    /// Call from the thread of that index, counted from 0.
+    void threadStarted(std::size_t thread);
     void jobStarted(std::size_t thread, const std::type_info& procedure, Clock::time_point start);
     Clock::time_point jobFinished(std::size_t thread);  // returns the present time
 

@@ -3,7 +3,15 @@
 #include "Recorder.h"
 #include "exec/AgentProvider.h"
 
+#include <qo/base/log/Context.h>
+
 namespace qo::core {
+
+namespace {
+
+const base::log::ContextStandard watchdogLog{typeid(Agents::Watchdog)};
+
+}  // namespace
 
 Agents::Watchdog::Watchdog(const Agents& agents, std::chrono::milliseconds cycle,
                            std::chrono::milliseconds statisticsCycle)
@@ -42,7 +50,7 @@ void Agents::Watchdog::reportOverdueJobs() const {
         const std::chrono::milliseconds timeout = agent->recorder().watchdogTimeout();
         for (const Recorder::RunningJob& job : agent->recorder().runningJobs()) {
             if (job.elapsed >= timeout) {
-                m_Log.warn(
+                watchdogLog.warn(
                     "time:%lu(%lu) agent:%s proc:%s",
                     static_cast<unsigned long>(std::chrono::round<std::chrono::milliseconds>(job.elapsed).count()),
                     static_cast<unsigned long>(timeout.count()), job.thread.c_str(), job.procedure.c_str());

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <qo/base/log/Context.h>
 #include <qo/base/os/BoostThread.h>
 #include <qo/core/Agents.h>
 
@@ -22,7 +21,6 @@ private:
     void wake();
     void reportOverdueJobs() const;
 
-    const base::log::ContextStandard m_Log{typeid(Watchdog)};
     const Agents& m_Agents;
     const std::chrono::milliseconds m_Cycle;
     const std::chrono::milliseconds m_StatisticsCycle;  // 0: none

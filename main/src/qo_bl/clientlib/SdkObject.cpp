@@ -61,18 +61,19 @@ int SdkObject::start() {
     log.debug("command line args: '%s'", boost::algorithm::join(texts, " ").c_str());
 
     const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
-    const auto script = base::os::File::read(scriptName);
+    const auto script = base::os::File::read(scriptName, app::deploy::Deploy::maximumScriptSize);
     if (!script) {
         log.error("deploy script '%s' not loaded", scriptName.c_str());
         if (scriptName.empty()) {
             log.error("no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file");
+        } else if (base::os::File::exists(scriptName)) {
+            log.error("it can't be read, or is longer than %zu bytes", app::deploy::Deploy::maximumScriptSize);
         }
         return notStarted;
     }
     stopDeployment();
     registerManagers();
-    m_Deployment = std::make_unique<app::deploy::Deploy>();
-    if (!m_Deployment->start(scriptName, *script)) {
+    if (!m_Deployer.start(scriptName, *script)) {
         log.error("unable to start deployment");
         stopDeployment();
         base::log::shutdownLogging();
@@ -100,11 +101,8 @@ std::string SdkObject::getVersion() {
 }
 
 void SdkObject::stopDeployment() {
-    if (m_Deployment) {
-        m_Deployment->savePersistency(false);
-        m_Deployment->stop();
-        m_Deployment.reset();
-    }
+    m_Deployer.savePersistency(false);
+    m_Deployer.stop();
 }
 
 bool SdkObject::isCalledFromCallback(const char* operation) const {

@@ -7,7 +7,6 @@
 
 #include <boost/shared_ptr.hpp>
 
-#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -38,8 +37,8 @@ private:
 
     const base::log::ContextStandard m_Log{typeid(DuvodarUDImpl)};
 
-    std::mutex m_Mutex;  // guards the deployment, and is held for a whole start or stop
-    std::unique_ptr<app::deploy::Deploy> m_Deployment;
+    std::mutex m_Mutex;  // guards the deployer, and is held for a whole start or stop
+    app::deploy::Deploy m_Deployer;
 
     std::mutex m_ArgumentsMutex;  // guards the arguments; a callback may add some while another thread waits for it
     std::vector<std::string> m_Arguments;

@@ -24,7 +24,9 @@ public:
     Agent() = default;
     explicit Agent(std::shared_ptr<exec::AgentProvider> provider) : m_Provider(std::move(provider)) {}
 
-    explicit operator bool() const { return m_Provider != nullptr; }
+    /// False for an empty handle.
+    bool isAvailable() const { return m_Provider != nullptr; }
+    explicit operator bool() const { return isAvailable(); }
 
     /// Takes the job over and returns true. Returns false when the agent is empty, not started or stopped; the job then
     /// stays with the caller, untouched.

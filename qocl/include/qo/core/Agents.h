@@ -1,6 +1,5 @@
 #pragma once
 
-#include <qo/base/log/Context.h>
 #include <qo/core/Agent.h>
 
 #include <chrono>
@@ -13,8 +12,8 @@
 
 namespace qo::core {
 
-/// The named agents of one deployment: made when first asked for, started together, released together at the start
-/// gate, so that no component runs before all are wired, and stopped together.
+/// The named agents of one deployment. They are created on demand and started together. A start gate holds their jobs
+/// back, so that no component runs before all are wired.
 ///
 ///     Agents agents;
 ///     const Agent routing = agents.getOrCreate("Routing");
@@ -22,8 +21,7 @@ namespace qo::core {
 ///     agents.openStartGate();  // and run
 ///     agents.stop();           // what was accepted has run
 ///
-/// A registry lives once: what is asked for after stop() never runs. One thread, the owner's, starts and stops agents
-/// and watchdog; any thread may make the other calls.
+/// Can't be started again after stop(). Start and stop agents and watchdog from one thread; the rest is thread-safe.
 class Agents {
 public:
     class Recorder;
@@ -34,8 +32,8 @@ public:
     Agents& operator=(const Agents&) = delete;
     ~Agents();  // stops what still runs
 
-    /// The agent of this name. A new one gets the time-out and the threads, and catches up with the others: it is
-    /// started if they are, and released if they are.
+    /// The time-out and the thread count apply only to a new agent. That is started at once if the others are, and
+    /// passes the gate if it is open.
     Agent getOrCreate(const std::string& name, std::chrono::milliseconds watchdogTimeout = {},
                       std::uint16_t threadCount = 1);
 
@@ -43,13 +41,15 @@ public:
     bool start();
     void openStartGate();
 
-    /// Waits until all that the agents have accepted has run; agents that were never released discard it instead.
+    /// Waits until all that the agents have accepted has run; if the gate never opened, discards it instead.
     void stop();
 
     /// Every `cycle`, jobs that have been running for their agent's watchdog time-out or longer are logged. The
     /// statistics are printed in the first cycle in which `statisticsCycle` is over; never when it is 0.
     void startWatchdog(std::chrono::milliseconds cycle, std::chrono::milliseconds statisticsCycle = {});
     void stopWatchdog();
+
+    /// Logs the counts and times of each agent, then calls base::memory::logAllocStatistic().
     void printStatistics() const;
 
     /// These return false for an unknown agent. A job that takes longer than the log threshold is logged at its end.
@@ -64,14 +64,13 @@ private:
     std::vector<Provider> all() const;         // in the order of their names
     std::vector<Provider> copyAgents() const;  // the same, under the lock
 
-    /// Gives the agents that have to follow; those that are made later look at the state themselves. False when the
-    /// registry has been there.
+    /// Enters the state and lists the agents that exist by then. False if it was reached before.
     bool advance(State next, std::vector<Provider>& agents);
     void reportFailedStart(const exec::AgentProvider& agent) const;
+
+    /// Logs the jobs still running every 250 ms, for 10 s at most. Ends none.
     void watchEnd(const std::vector<Provider>& agents) const;
     void reportRunningJobs(const std::vector<Provider>& agents, int pass) const;
-
-    const base::log::ContextStandard m_Log{typeid(Agents)};
 
     mutable std::mutex m_Mutex;  // guards what follows; never held while jobs end or an agent is waited for
     State m_State = State::Created;

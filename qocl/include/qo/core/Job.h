@@ -9,9 +9,8 @@ namespace qo::core {
 
 /// Work for an agent, handed over with Agent::post.
 ///
-/// An agent ends each job that it accepted exactly once: it runs the job on one of its threads, or, when the agent
-/// stops first, discards it. Both calls consume the job; a job that lives on afterwards (a pending call on its way
-/// back) says so in its own class. A job must not throw.
+/// An agent calls exactly one of run() and discard() for each job that it accepted, and doesn't touch the job
+/// afterwards: both have to free it or pass it on. discard() is for jobs that can't run any more. A job must not throw.
 class Job {
 public:
     Job(const Job&) = delete;

@@ -5,6 +5,8 @@
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/app/manager/ManagerFactories.h>
+#include <qo/base/config/Configuration.h>
+#include <qo/base/strings/Text.h>
 
 #include <utility>
 
@@ -18,8 +20,8 @@ Deploy::~Deploy() {
 
 bool Deploy::start(const std::string& scriptName, const std::string& script) {
     stop();
-    m_Deployment = std::make_unique<Deployment>(*this, m_Log);
-    return m_Deployment->start(scriptName, script);
+    m_Deployment = std::make_unique<Deployment>(*this);
+    return m_Deployment->start(scriptName, script, m_Resolver ? m_Resolver : resolveVariable);
 }
 
 double Deploy::savePersistency(bool wait) {
@@ -35,6 +37,11 @@ void Deploy::stop() {
 
 std::string Deploy::runtimeCommand(const std::string& request) {
     return executeCommand(request, m_Deployment ? &m_Deployment->agents() : nullptr);
+}
+
+std::string Deploy::resolveVariable(const std::string& reference) {
+    const std::vector<std::string> names = base::strings::split(reference, ".");
+    return names.size() < 2 ? reference : base::config::Configuration::getSection(names[0]).getString(names[1]);
 }
 
 void registerBuiltinManagers() {

@@ -43,9 +43,7 @@ struct DeployInfo {
     bool assigned = false;
     std::chrono::duration<double, std::milli> wiringTime{0};
 
-    // Written by the instance's agent and guarded by the deployment's mutex.
-    bool booted = false;
-    bool finished = false;
+    bool booted = false;  // guarded by the deployment's mutex
 };
 
 /// The name, with alias and roles where there are any: "instance:Clock [ alias:wall import:[(Time::.*)] ]".

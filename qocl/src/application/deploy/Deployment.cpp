@@ -1,8 +1,8 @@
 #include "Deployment.h"
 
+#include "../Patience.h"
 #include "DeployLog.h"
 #include "InformationDump.h"
-#include "Patience.h"
 #include "SystemInformationServer.h"
 #include "Wiring.h"
 
@@ -32,8 +32,9 @@ std::string listNames(const std::vector<DeployInfo*>& infos) {
 
 }  // namespace
 
-bool Deployment::start(const std::string& scriptName, const std::string& script) {
-    std::optional<Script> read = readScript(scriptName, script, m_Log);
+bool Deployment::start(const std::string& scriptName, const std::string& script,
+                       const Deploy::VariableResolver& resolver) {
+    std::optional<Script> read = readScript(scriptName, script, resolver, m_Log);
     if (!read) {
         dumpInformation(false);
         return false;
@@ -119,7 +120,9 @@ void Deployment::launch() {
     if (m_Script.watchdogCycle.count() != 0) {
         m_Agents.startWatchdog(m_Script.watchdogCycle, m_Script.statisticsCycle);
     }
-    QO_DEBUG_ASSERT(m_Agents.start());  // components of an agent that can't start stay idle
+    if (!m_Agents.start()) {  // components of an agent that can't start stay idle
+        base::log::debugAssertionFailed(__FILE__, __LINE__, "m_Agents.start()");
+    }
     if (!Wiring(m_Deployer, m_Agents, m_Script.workerAgentTimeout, m_Log).wire(m_Script.instances)) {
         return;
     }
@@ -251,16 +254,25 @@ void Deployment::finish() {
             break;
         }
         for (DeployInfo* info : booted) {
-            const bool posted = info->instance->getAgent().post([this, info] {
-                info->instance->finish();
-                set(info->finished);
-            });
-            if (!posted) {
-                set(info->finished);  // without an agent
-            }
+            postFinish(*info);
         }
     }
     m_Log.debug("finish ready after %.2lfs", patience.seconds());
+}
+
+void Deployment::postFinish(DeployInfo& info) {
+    manager::Common& component = *info.instance;
+    const auto finishAndTell = [this, &component] {
+        component.call_finish();
+        const std::lock_guard lock(m_Mutex);
+        m_Changed.notify_all();
+    };
+    if (!component.getAgent()) {
+        component.markFinished();
+    } else if (!component.getAgent().post(finishAndTell)) {
+        const std::lock_guard lock(m_Mutex);
+        info.booted = false;  // its agent got no thread: nothing ran, and there is nothing to wait for
+    }
 }
 
 // Waits until at least one has booted; gives none when the time is over.
@@ -312,9 +324,9 @@ bool Deployment::waitForFinish(Patience& patience, std::vector<DeployInfo*>& inf
                 infos.end());
     std::vector<DeployInfo*> unfinished = infos;
     const auto allFinished = [&unfinished] {
-        unfinished.erase(
-            std::remove_if(unfinished.begin(), unfinished.end(), [](const DeployInfo* info) { return info->finished; }),
-            unfinished.end());
+        unfinished.erase(std::remove_if(unfinished.begin(), unfinished.end(),
+                                        [](const DeployInfo* info) { return info->instance->isFinished(); }),
+                         unfinished.end());
         return unfinished.empty();
     };
     const auto report = [&](double seconds) {

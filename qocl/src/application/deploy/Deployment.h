@@ -4,6 +4,7 @@
 #include "PendingSaves.h"
 #include "Script.h"
 
+#include <qo/app/deploy/Deploy.h>
 #include <qo/base/log/Context.h>
 #include <qo/core/Agents.h>
 
@@ -13,20 +14,21 @@
 #include <string>
 #include <vector>
 
+namespace qo::app {
+class Patience;
+}
+
 namespace qo::app::deploy {
 
-class Deploy;
-class Patience;
-
-/// One deployment, from its script to the end of its components. The deployer's thread starts and stops it; components
-/// may save and change agents meanwhile.
+/// The state of one start of a Deploy: the script, its components and their agents. Deploy.h says what the operations
+/// do and which threads may call them.
 class Deployment {
 public:
-    Deployment(Deploy& deployer, const base::log::Context& log) : m_Deployer(deployer), m_Log(log) {}
+    explicit Deployment(Deploy& deployer) : m_Deployer(deployer) {}
     Deployment(const Deployment&) = delete;
     Deployment& operator=(const Deployment&) = delete;
 
-    bool start(const std::string& scriptName, const std::string& script);
+    bool start(const std::string& scriptName, const std::string& script, const Deploy::VariableResolver& resolver);
     void stop();
 
     double savePersistency(bool wait);
@@ -45,6 +47,7 @@ private:
 
     void endStartupDelays();
     void finish();
+    void postFinish(DeployInfo& info);
     std::vector<DeployInfo*> takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting);
     void drain();
     bool waitForFinish(Patience& patience, std::vector<DeployInfo*>& infos);
@@ -54,12 +57,12 @@ private:
     void set(bool& flag);
 
     Deploy& m_Deployer;
-    const base::log::Context& m_Log;
+    const base::log::ContextStandard m_Log{typeid(Deploy)};
     Script m_Script;  // its instances don't move once agents run
     bool m_Started = false;
 
-    std::mutex m_Mutex;  // guards m_Stopping, and which instances have booted and finished
-    std::condition_variable m_Changed;
+    std::mutex m_Mutex;                 // guards m_Stopping, and which instances have booted
+    std::condition_variable m_Changed;  // one of these, or a component has finished
     bool m_Stopping = false;
 
     PendingSaves m_Saves;

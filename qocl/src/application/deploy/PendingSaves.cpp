@@ -1,6 +1,8 @@
 #include "PendingSaves.h"
 
-#include "Patience.h"
+#include "../Patience.h"
+
+#include <qo/base/log/Context.h>
 
 #include <algorithm>
 #include <utility>

@@ -1,13 +1,15 @@
 #pragma once
 
-#include <qo/base/log/Context.h>
-
 #include <condition_variable>
 #include <cstddef>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
+
+namespace qo::base::log {
+class Context;
+}
 
 namespace qo::app::deploy {
 
@@ -31,7 +33,7 @@ public:
         std::unique_ptr<const std::string, End> m_Name;
     };
 
-    /// Until no save is left, for 30 seconds at most. Gives the seconds waited.
+    /// Waits until no save is left, for 30 seconds at most. Returns the seconds waited.
     double wait(const base::log::Context& log);
 
 private:

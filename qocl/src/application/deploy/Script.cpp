@@ -1,14 +1,13 @@
 #include "Script.h"
 
 #include "Json.h"
+#include "Regex.h"
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/app/manager/ManagerFactories.h>
-#include <qo/base/config/Configuration.h>
+#include <qo/base/log/Context.h>
 #include <qo/base/log/KPIMonitor.h>
 #include <qo/base/strings/Text.h>
-
-#include <boost/regex.hpp>
 
 #include <algorithm>
 #include <exception>
@@ -38,11 +37,30 @@ bool isTrue(const std::string& text) {
     return position != std::string::npos && text[position] >= '1' && text[position] <= '9';
 }
 
+// A short script can ask for much: each of an entry's names gets a copy of all its roles, and an agent is a thread. So
+// what the reader makes of a script is counted, in bytes.
+constexpr std::size_t allowance = 4 * 1024 * 1024;
+constexpr std::size_t perInstanceOrAgent = 4096;
+
+std::size_t bytesOf(const Role& role) {
+    return sizeof role + role.interfacePattern.size() + role.name.size() + role.taste.size();
+}
+
+std::size_t bytesOf(const std::vector<Role>& roles) {
+    std::size_t bytes = 0;
+    for (const Role& role : roles) {
+        bytes += bytesOf(role);
+    }
+    return bytes;
+}
+
 class ScriptReader {
 public:
-    ScriptReader(const std::string& name, const std::string& text, const base::log::Context& log)
+    ScriptReader(const std::string& name, const std::string& text, const Deploy::VariableResolver& resolver,
+                 const base::log::Context& log)
         : m_Name(name),
           m_Text(text),
+          m_Resolver(resolver),
           m_Log(log) {
         for (std::size_t end = text.find('\n'); end != std::string::npos; end = text.find('\n', end + 1)) {
             m_LineEnds.push_back(end);
@@ -80,6 +98,7 @@ private:
         readTime(root, "DrainTimeout", "DrainTimeout", script.drainTimeout);
         for (const Json::Value& agent : elements(root, "Agents")) {
             if (const auto name = asText(member(agent, "Name"))) {
+                spend(agent, perInstanceOrAgent);
                 script.agents.push_back({*name, time(agent, "AgentTimeout"), time(agent, "LogThresholdTime")});
             }
         }
@@ -137,6 +156,7 @@ private:
         const Json::Value& optional = member(entry, "Optional");
         const bool enabled = isEnabled(member(entry, "Enabled"));
         for (DeployInfo& info : infos) {
+            spend(entry, serviceAgent.size() + bytesOf(importRoles) + bytesOf(exportRoles));
             info.serviceAgent = serviceAgent.empty() ? info.name : serviceAgent;
             info.importRoles = importRoles;
             info.exportRoles = exportRoles;
@@ -147,6 +167,7 @@ private:
     }
 
     DeployInfo named(const Json::Value& entry, const std::string& name, const std::optional<std::string>& alias) {
+        spend(entry, perInstanceOrAgent + alias.value_or(name).size());
         if (!ManagerFactories::find(name)) {
             m_Log.warn("instance(s) '%s' not found", name.c_str());
             m_Log.warn("%s: this program has no manager type '%s'", at(entry).c_str(), name.c_str());
@@ -162,19 +183,27 @@ private:
                                      const std::string& alias) {
         std::vector<DeployInfo> infos;
         std::string names = "|";
+        for (const std::string& name : findFactories(entry, expression)) {
+            infos.push_back(named(entry, name, alias + name));
+            names += name + "|";
+        }
+        m_Log.debug("Create using regex '%s' to '%s'", expression.c_str(), names.c_str());
+        return infos;
+    }
+
+    std::vector<std::string> findFactories(const Json::Value& entry, const std::string& expression) {
+        std::vector<std::string> names;
         try {
-            const boost::regex regex(expression);
+            const Regex regex(expression, m_RegexBudget);
             for (const ManagerFactory& factory : ManagerFactories::all()) {
-                if (boost::regex_match(factory.name, regex)) {
-                    infos.push_back(named(entry, factory.name, alias + factory.name));
-                    names += factory.name + "|";
+                if (regex.matches(factory.name)) {
+                    names.push_back(factory.name);
                 }
             }
         } catch (const std::exception& error) {
             throw std::runtime_error(at(entry) + ": \"Regex\": " + error.what());
         }
-        m_Log.debug("Create using regex '%s' to '%s'", expression.c_str(), names.c_str());
-        return infos;
+        return names;
     }
 
     std::map<std::string, std::string> parameters(const Json::Value& entry) const {
@@ -187,7 +216,7 @@ private:
         return parameters;
     }
 
-    std::vector<Role> readRoles(const Json::Value& entry, const char* key) const {
+    std::vector<Role> readRoles(const Json::Value& entry, const char* key) {
         std::vector<Role> roles;
         for (const Json::Value& element : elements(entry, key)) {
             const std::string name = asText(member(element, "Rolename")).value_or("");
@@ -198,29 +227,33 @@ private:
             }
             for (std::string& pattern : patterns) {
                 roles.push_back({std::move(pattern), name, taste.empty() ? taste : "#" + taste});
+                spend(element, bytesOf(roles.back()));
             }
         }
         return roles;
     }
 
-    bool isEnabled(const Json::Value& value) const {
+    bool isEnabled(const Json::Value& value) {
         const auto text = asText(value);
         return !text || isTrue(base::strings::replaceDelimited(
                             *text, "${", "}", [&](std::string_view reference) { return resolve(value, reference); }));
     }
 
-    // "section.key" names a setting of the configuration; anything without a full stop stands for itself.
-    std::string resolve(const Json::Value& value, std::string_view reference) const {
-        const std::vector<std::string> names = base::strings::split(reference, ".");
-        if (names.size() < 2) {
-            return std::string(reference);
+    std::string resolve(const Json::Value& value, std::string_view reference) {
+        const std::string name(reference);
+        const std::string text = m_Resolver(name);
+        spend(value, text.size() + 256);  // also bounds the warnings
+        if (text.empty()) {
+            m_Log.warn("%s: ${%s} is empty or not set", at(value).c_str(), name.c_str());
         }
-        const base::config::Section section = base::config::Configuration::getSection(names[0]);
-        if (!section.hasKey(names[1])) {
-            m_Log.warn("%s: the configuration has no '%s' in section '%s'", at(value).c_str(), names[1].c_str(),
-                       names[0].c_str());
+        return text;
+    }
+
+    void spend(const Json::Value& value, std::size_t bytes) {
+        if (bytes > m_BytesLeft) {
+            throw std::runtime_error(at(value) + ": the script asks for too many instances, agents or roles");
         }
-        return section.getString(names[1]);
+        m_BytesLeft -= bytes;
     }
 
     void readTime(const Json::Value& object, const char* key, const char* label, Script::Milliseconds& setting) const {
@@ -268,15 +301,23 @@ private:
 
     const std::string& m_Name;
     const std::string& m_Text;
+    const Deploy::VariableResolver& m_Resolver;
     const base::log::Context& m_Log;
     std::vector<std::size_t> m_LineEnds;
+    std::size_t m_BytesLeft = allowance;
+    Regex::Budget m_RegexBudget;
 };
 
 }  // namespace
 
-std::optional<Script> readScript(const std::string& name, const std::string& text, const base::log::Context& log) {
+std::optional<Script> readScript(const std::string& name, const std::string& text,
+                                 const Deploy::VariableResolver& resolver, const base::log::Context& log) {
     const base::log::KPIMonitor monitor(typeid(Deploy), "readScript");
-    return ScriptReader(name, text, log).read();
+    if (text.size() > Deploy::maximumScriptSize) {  // the JSON reader takes up to 50 bytes for each one
+        log.error("%s: the script is longer than %zu bytes", name.c_str(), Deploy::maximumScriptSize);
+        return std::nullopt;
+    }
+    return ScriptReader(name, text, resolver, log).read();
 }
 
 }  // namespace qo::app::deploy

@@ -2,12 +2,16 @@
 
 #include "DeployInfo.h"
 
-#include <qo/base/log/Context.h>
+#include <qo/app/deploy/Deploy.h>
 
 #include <chrono>
 #include <optional>
 #include <string>
 #include <vector>
+
+namespace qo::base::log {
+class Context;
+}
 
 namespace qo::app::deploy {
 
@@ -31,8 +35,9 @@ struct Script {
     std::vector<DeployInfo> instances;
 };
 
-/// Reads a script from outside; the name is for messages. What is wrong is logged with its line. Nothing when no
-/// deployment can be made of it.
-std::optional<Script> readScript(const std::string& name, const std::string& text, const base::log::Context& log);
+/// Reads a script from outside; the name is for messages. Logs what is wrong with its line. Nothing if the script
+/// is unusable, or describes more than about 1000 instances and agents.
+std::optional<Script> readScript(const std::string& name, const std::string& text,
+                                 const Deploy::VariableResolver& resolver, const base::log::Context& log);
 
 }  // namespace qo::app::deploy

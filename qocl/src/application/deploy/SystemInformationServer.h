@@ -4,7 +4,6 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/IService.h>
-#include <qo/core/Agent.h>
 
 #include <memory>
 
@@ -17,12 +16,12 @@ class SystemInformationServer final : public manager::Common,
                                       public comm::IService,
                                       public std::enable_shared_from_this<SystemInformationServer> {
 public:
-    /// The agent for what takes its time; the deployer uses it too.
+    /// The agent for slow work; the deployer uses it too.
     static constexpr const char* workerName = "SystemInformationWorker";
 
     explicit SystemInformationServer(core::Agent agent);
 
-    /// Before the component boots. The deployer outlives its components.
+    /// Call before the component boots. The deployer outlives its components.
     void setDeployer(Deploy& deployer) { m_Deployer = &deployer; }
 
     void publish(manager::Conjunctions& published) override;

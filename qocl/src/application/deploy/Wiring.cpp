@@ -1,10 +1,10 @@
 #include "Wiring.h"
 
 #include <qo/app/deploy/Deploy.h>
+#include <qo/base/log/Context.h>
 #include <qo/base/strings/Text.h>
 
 #include <boost/core/demangle.hpp>
-#include <boost/regex.hpp>
 
 #include <exception>
 #include <utility>
@@ -139,7 +139,7 @@ std::string Wiring::resolveRole(const std::string& name, const std::string& tast
     }
     for (const Role& role : roles) {
         try {
-            if (boost::regex_match(key, boost::regex(role.interfacePattern))) {
+            if (Regex(role.interfacePattern, m_RegexBudget).matches(key)) {
                 const std::string resolved = role.name.empty() ? name : role.name + "::" + name;
                 if (role.taste.empty()) {
                     return withTaste(resolved, taste);

@@ -1,13 +1,16 @@
 #pragma once
 
 #include "DeployInfo.h"
+#include "Regex.h"
 
-#include <qo/base/log/Context.h>
 #include <qo/core/Agents.h>
 
 #include <chrono>
-#include <memory>
 #include <vector>
+
+namespace qo::base::log {
+class Context;
+}
 
 namespace qo::app::deploy {
 
@@ -39,6 +42,7 @@ private:
     core::Agents& m_Agents;
     const std::chrono::milliseconds m_WorkerAgentTimeout;
     const base::log::Context& m_Log;
+    mutable Regex::Budget m_RegexBudget;
 };
 
 }  // namespace qo::app::deploy

@@ -18,6 +18,14 @@ void ManagerFactories::add(ManagerFactory factory) {
     factories().push_back(std::move(factory));
 }
 
+void ManagerFactories::addAll(const std::vector<ManagerFactory>& factories) {
+    std::for_each(factories.begin(), factories.end(), add);
+}
+
+void ManagerFactories::clear() {
+    factories().clear();
+}
+
 const std::vector<ManagerFactory>& ManagerFactories::all() {
     return factories();
 }

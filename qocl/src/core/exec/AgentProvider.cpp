@@ -1,8 +1,5 @@
 #include "AgentProvider.h"
 
-#include <qo/base/os/ThreadName.h>
-
-#include <system_error>
 #include <utility>
 
 namespace qo::core::exec {
@@ -18,7 +15,8 @@ const AgentProvider* AgentProvider::current() {
 AgentProvider::AgentProvider(const std::string& name, std::size_t threadCount)
     : m_Name(name),
       m_ThreadCount(threadCount),
-      m_Recorder(name, threadCount) {}
+      m_Recorder(name, threadCount),
+      m_Threads(threadCount) {}
 
 bool AgentProvider::post(JobHandle&& job) {
     bool wake = false;
@@ -48,18 +46,17 @@ bool AgentProvider::start() {
         m_State = State::Held;
         m_Inside = m_ThreadCount;
     }
-    try {
-        for (std::size_t thread = 0; thread < m_ThreadCount; ++thread) {
-            m_Threads.emplace_back([self = shared_from_this(), thread] { self->work(thread); });
+    for (std::size_t index = 0; index < m_ThreadCount; ++index) {
+        const std::string name = thread::ThreadPool::threadName(m_Name, index, m_ThreadCount);
+        if (!m_Threads[index].create([self = shared_from_this(), index] { self->work(index); }, name)) {
+            stop();
+            for (; index < m_ThreadCount; ++index) {
+                leave();  // for the threads that are missing
+            }
+            return false;
         }
-        return true;
-    } catch (const std::system_error&) {
-        stop();
-        for (std::size_t missing = m_ThreadCount - m_Threads.size(); missing > 0; --missing) {
-            leave();
-        }
-        return false;
     }
+    return true;
 }
 
 void AgentProvider::openStartGate() {
@@ -87,18 +84,12 @@ bool AgentProvider::waitForEnd(std::chrono::steady_clock::time_point deadline) {
 }
 
 void AgentProvider::join() {
-    for (std::thread& thread : m_Threads) {
-        if (thread.get_id() == std::this_thread::get_id()) {
-            thread.detach();
-        } else if (thread.joinable()) {
-            thread.join();
-        }
-    }
+    m_Threads.joinAll();
 }
 
 void AgentProvider::work(std::size_t thread) {
     currentAgent = this;
-    base::os::setSystemThreadName(m_Recorder.threadStarted(thread));
+    m_Recorder.threadStarted(thread);
     for (JobQueue jobs = nextJobs(); !jobs.empty(); jobs = nextJobs()) {
         // The end of one job is the start of the next: a look at the clock costs as much as a short job.
         auto now = Agents::Recorder::Clock::now();

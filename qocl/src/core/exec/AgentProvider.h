@@ -3,22 +3,22 @@
 #include "../JobQueue.h"
 #include "../Recorder.h"
 
+#include <qo/core/Thread.h>
+
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
-#include <vector>
 
 namespace qo::core::exec {
 
-/// What stands behind the handles of one agent: its queue and the threads that run it.
+/// The queue and the threads of one agent.
 ///
-/// The registry leads it through its one life: start (jobs are accepted and held), openStartGate (they run), stop (no
-/// more are accepted), join. The threads own it together with the handles, so a job may drop the last handle to the
-/// agent it runs on.
+/// Agents calls these once each, in this order: start (jobs are accepted and held), openStartGate (they run), stop (no
+/// more are accepted), join. The threads share its ownership with the handles, so a job may drop the last handle to its
+/// own agent.
 class AgentProvider : public std::enable_shared_from_this<AgentProvider> {
 public:
     AgentProvider(const std::string& name, std::size_t threadCount);
@@ -26,7 +26,7 @@ public:
     const std::string& name() const { return m_Name; }
     Agents::Recorder& recorder() { return m_Recorder; }
 
-    /// From any thread. A refused job stays with the caller.
+    /// Thread-safe. A refused job stays with the caller.
     bool post(JobHandle&& job);
 
     /// False when the agent was started or stopped before, or when a thread can't be created; the agent is then
@@ -61,7 +61,7 @@ private:
     const std::string m_Name;
     const std::size_t m_ThreadCount;
     Agents::Recorder m_Recorder;
-    std::vector<std::thread> m_Threads;  // used by start and join only, which the registry calls one after the other
+    thread::ThreadPool m_Threads;  // used by start and join only, which the registry calls one after the other
 
     std::mutex m_Mutex;              // guards what follows
     std::condition_variable m_Wake;  // a job to run, a new state, or the last thread has left

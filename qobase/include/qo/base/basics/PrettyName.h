@@ -5,7 +5,7 @@
 
 namespace qo::base::basics {
 
-/// A type's name as a person would write it, template arguments and all. From any thread.
+/// The demangled name of a type, with its template arguments. Thread-safe.
 std::string prettyName(const std::type_info& type);
 
 }  // namespace qo::base::basics

@@ -1,13 +1,16 @@
 #pragma once
 
+#include <qo/base/config/ConfigurationImpl.h>
 #include <qo/base/config/Section.h>
 
+#include <iosfwd>
+#include <memory>
 #include <string>
 #include <string_view>
 
 namespace qo::base::config {
 
-/// The settings of the process: sections of keys, filled from the command line and from files, read by everybody.
+/// The settings of the process: sections of keys, filled from the command line and from files.
 ///
 ///     Configuration::loadCommandLine(argc, argv);  // --interface.json_port=8080 --config+=/etc/app/navigation.cfg
 ///     Configuration::getSection("interface").getUInt16("json_port", 22529);
@@ -23,27 +26,43 @@ namespace qo::base::config {
 ///     path=%HOME%/${key}   environment variables and settings made before; "%%" stands for "%"
 ///     include=other.cfg    in section "main", also as "config", or as "bincfg" for a scrambled file
 ///
-/// Each load adds to what is there. All functions may be called from any thread; whoever reads while another thread
-/// loads sees the settings as they were before. What can't be read is logged and skipped.
+/// Each load adds to the main configuration. It logs and skips what it can't read, and ends after about 16 MB of text
+/// or 65,000 lines, counting what it includes and inserts.
+///
+/// Thread-safe. A thread that reads during a load sees the settings appear one by one.
 class Configuration {
 public:
-    /// The case of the name doesn't matter. A missing section has no keys, so that the defaults apply.
+    /// The section of the main configuration, or else of the first external one that has it; values are never mixed.
+    /// A missing section is empty, so that the defaults apply, and what is set in it is seen by nobody else.
     static Section getSection(std::string_view name);
+    static Section getSection(const ConfigurationImpl& configuration, std::string_view name);
+    static bool hasSection(std::string_view name);
+
+    /// All sections that getSection() finds, shared and not copied.
+    static ConfigurationImpl::Sections getSections();
+    static std::shared_ptr<ConfigurationImpl> getMerged();
 
     /// Skips the first argument, the program's name. "--section.key=value" sets a key, "--key=value" one of section
-    /// "main"; an argument "--name" belongs to somebody else and is ignored.
-    static void loadCommandLine(int argc, const char* const* argv);
+    /// "main"; an argument "--name" is ignored.
+    ///
+    /// Without `resolveUnknownToEmpty`, an unknown "${key}" becomes "key". Without `expandEnvironment`, '%' has no
+    /// meaning. Both hold for included files, too.
+    static void loadCommandLine(int argc, const char* const* argv, bool resolveUnknownToEmpty = true,
+                                bool expandEnvironment = true);
 
-    /// False if the file couldn't be read. A scrambled file is recognised; `scrambled` refuses a plain one.
+    /// These return false unless all was read. A scrambled file is recognised; `scrambled` refuses a plain one.
     static bool loadFile(const std::string& path, bool scrambled = false);
+    static bool loadString(std::string_view text);
+    static bool loadStream(std::istream& stream, bool resolveUnknownToEmpty = true, bool expandEnvironment = true);
 
-    /// The text has the format of a configuration file.
-    static void loadString(std::string_view text);
-
+    /// These work on the main configuration alone. dump() logs it; for writeTo() see Section.
     static void clear();
-
-    /// Logs all settings.
     static void dump();
+    static void writeTo(std::ostream& stream, bool skipIncludeKeys);
+
+    /// Adds a configuration behind the others. False if it is null or was added before.
+    static bool addExternal(const std::shared_ptr<const ConfigurationImpl>& configuration);
+    static void removeExternal(const std::shared_ptr<const ConfigurationImpl>& configuration);
 };
 
 }  // namespace qo::base::config

@@ -7,15 +7,15 @@
 
 namespace qo::base::strings {
 
-/// Tells how many bytes must be inserted, deleted or replaced to turn one text into another: 3 for "kitten" and
+/// Computes how many bytes must be inserted, deleted or replaced to turn one text into another: 3 for "kitten" and
 /// "sitting". Texts are compared on their first `maximumLength` bytes only, which bounds the cost of a comparison.
 ///
-/// An object keeps its working storage between calls, so it serves one thread at a time.
+/// Keeps its working storage between calls: use it from one thread at a time.
 class Levenshtein {
 public:
     explicit Levenshtein(std::size_t maximumLength);  // 0 counts as 1
 
-    /// Allocates nothing. A distance above 255 is told as 255.
+    /// Allocates nothing. A distance above 255 gives 255.
     std::uint8_t distance(std::string_view first, std::string_view second);
 
 private:

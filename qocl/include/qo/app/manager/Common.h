@@ -3,6 +3,9 @@
 #include <qo/app/manager/Conjunctions.h>
 #include <qo/core/Agent.h>
 
+#include <atomic>
+#include <cstdint>
+#include <string>
 #include <utility>
 
 namespace qo::app::manager {
@@ -31,26 +34,37 @@ public:
     /// Adds what this component needs.
     virtual void desires(Desires& /*desires*/) {}
 
-    /// Takes what was found of that. False when the component can't do without what is missing: the start then fails.
+    /// Receives what was found for the desires. Return false if something essential is missing: the start then fails.
     virtual bool assign(const Conjunctions& /*wired*/) { return true; }
 
     virtual void boot() {}
 
-    /// Ends the component's work. It may take longer than this call: the deployer waits until isDrained() says that
-    /// nothing is left of it, and asks again every millisecond.
+    /// Begins to end the component's work. The deployer then asks isDrained() every millisecond, from the thread that
+    /// stops, until it returns true.
     virtual void finish() {}
     virtual bool isDrained() { return true; }
 
     const core::Agent& getAgent() const { return m_Agent; }
 
+    /// For the deployer. call_finish() runs finish() and then marks the component as finished. markFinished() only
+    /// marks it, and ends the process if the component has an agent.
+    void call_finish();
+    void markFinished();
+    bool isFinished() const { return m_IsFinished; }
+
+    /// Waits until the component is finished and drained, or the time is over. Warns once a second under the name, or
+    /// the calling thread's if that is empty. Don't call it on the component's agent.
+    void call_drain(std::string name, std::uint32_t timeoutMilliseconds);
+
 private:
     const core::Agent m_Agent;
+    std::atomic<bool> m_IsFinished{false};
 };
 
-/// What a component also is that has something to save when the deployment ends, or when somebody asks for it.
+/// A second base for components that have state to save, at the end of the deployment or on request.
 class ISavePersistency {
 public:
-    /// On the component's agent.
+    /// Called on the component's agent.
     virtual void savePersistency() = 0;
 
 protected:

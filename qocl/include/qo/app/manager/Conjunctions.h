@@ -49,12 +49,12 @@ private:
     std::string m_Role;
 };
 
-/// What a component offers, and what it is given:
+/// A list of conjunctions: those that a component publishes, or those that it is assigned.
 ///
 ///     published.addProxy(typeid(mgr::Map), m_ProxyMaster.proxyTo(m_Facade));
 ///     m_Task = wired.getPointer<JsonWsCommunicationTask>();
 ///
-/// A getter gives the first match, or nothing.
+/// A getter returns the first match, or nothing. Not thread-safe.
 class Conjunctions {
 public:
     void add(Conjunction conjunction) { m_Entries.push_back(std::move(conjunction)); }
@@ -93,8 +93,8 @@ private:
 struct Desire {
     Kind kind;
     std::string name;
-    std::string taste;           // which one, where several of this name are offered
-    bool required = true;        // going without is an error, else a warning
+    std::string taste;           // chooses among several offers of this name, by their default role
+    bool required = true;        // if missing, logged as an error; else as a warning
     bool threadPool = false;     // of an agent: five threads instead of one
     std::string resolvedName{};  // what was searched for, after the deploy script's roles; written by the wiring
 };
@@ -113,7 +113,7 @@ public:
     void addPointer() {
         add({Kind::Pointer, typeid(T).name(), {}});
     }
-    /// An agent of that name, made when nobody else has it.
+    /// The agent of that name; created if there is none.
     void addAgent(std::string name, bool threadPool = false) {
         add({Kind::Agent, std::move(name), {}, true, threadPool});
     }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <qo/app/manager/Common.h>
-#include <qo/core/Agent.h>
 
 #include <functional>
 #include <memory>
@@ -15,7 +14,7 @@ namespace qo::app::manager {
 struct ManagerFactory {
     std::string name;  // as the script has it: "JsonWsCommunication"
 
-    /// A null pointer leaves the component out. Also called with an empty agent, to list what a component offers.
+    /// Returning null leaves the component out. Also called with an empty agent, to list what a component offers.
     std::function<std::shared_ptr<Common>(core::Agent agent)> create;
 
     bool runsWithoutAgent = false;
@@ -24,11 +23,16 @@ struct ManagerFactory {
 /// All components that this process can deploy, in the order of their registration. Fill it before the first deployment
 /// starts; from then on it is only read.
 ///
-///     ManagerFactories::add({"Clock", [](core::Agent agent) { return std::make_shared<Clock>(std::move(agent)); }});
+///     const auto createClock = [](core::Agent agent) { return std::make_shared<Clock>(std::move(agent)); };
+///     ManagerFactories::add({"Clock", createClock});
 class ManagerFactories {
 public:
     static void add(ManagerFactory factory);
+    static void addAll(const std::vector<ManagerFactory>& factories);
     static const std::vector<ManagerFactory>& all();
+
+    /// Call only while no deployment starts or runs.
+    static void clear();
 
     /// The first one of that name, or null.
     static const ManagerFactory* find(const std::string& name);
@@ -37,7 +41,7 @@ public:
 /// Registers a component while the program is loaded. In a static library the linker drops an object file that nobody
 /// refers to, and this with it: call ManagerFactories::add() there.
 ///
-///     const ManagerFactoryRegistration registration({"Clock", ...});
+///     const ManagerFactoryRegistration registration({"Clock", createClock});
 struct ManagerFactoryRegistration {
     explicit ManagerFactoryRegistration(ManagerFactory factory) { ManagerFactories::add(std::move(factory)); }
 };

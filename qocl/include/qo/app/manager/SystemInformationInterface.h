@@ -6,8 +6,7 @@
 
 namespace qo::app::manager {
 
-/// What the component "SystemInformationServer" offers to the others of its deployment: the deployer's own operations,
-/// without waiting for them.
+/// The interface of the component "SystemInformationServer": the deployer's operations as asynchronous calls.
 ///
 ///     comm::PendingCall::send<SystemInformationInterface::SavePersistencyArg>(
 ///         proxy, SystemInformationInterface::SavePersistency, self, nullptr);

@@ -6,9 +6,9 @@
 #include <mutex>
 #include <thread>
 
-namespace qo::app::deploy {
+namespace qo::app {
 
-/// Bounds the waits of one step of a deployment together, and says once a second what is still waited for.
+/// One deadline for several waits. Calls `report` once a second, with the seconds so far. For one thread.
 class Patience {
 public:
     using Clock = std::chrono::steady_clock;
@@ -29,7 +29,7 @@ public:
         return true;
     }
 
-    /// For what can only be asked again. False when the time is over.
+    /// Sleeps a millisecond, for a condition that has to be polled. False when the time is over.
     template <class Report>
     bool pause(Report report) {
         std::this_thread::sleep_until(std::min(m_Deadline, Clock::now() + std::chrono::milliseconds(1)));
@@ -52,4 +52,4 @@ private:
     Clock::time_point m_NextReport = m_Begin + std::chrono::seconds(1);
 };
 
-}  // namespace qo::app::deploy
+}  // namespace qo::app
