@@ -301,12 +301,15 @@ TEST_F(FacadeTest, AnImplementationMayLeaveFromInsideAnOperation) {
 
 // An implementation that reports ready without being attached makes calls reach a facade that has nobody to ask.
 TEST_F(FacadeTest, WithNobodyBehindItCallsAreReleasedAndSubscriptionsClosed) {
-    m_Facade->onAvailable(nullptr);
+    attach();
+    m_Runtime.provider.post([&] {  // both wait behind this job
+        m_Client->ClientRegister(&one);
+        m_Client->subscribeTrafficUpdate();
+        m_Facade->setListener(nullptr);
+    });
     m_Runtime.settle();
-    m_Client->ClientRegister(&one);
-    m_Client->subscribeTrafficUpdate();
     m_Runtime.settle();
-    EXPECT_EQ((Strings{"available", "released", "traffic closed"}), m_Listener.take());
+    EXPECT_EQ((Strings{"unavailable", "released", "traffic closed"}), m_Listener.take());
 }
 
 TEST_F(FacadeTest, NoSubscriptionIsForgottenWhileTheImplementationComesAndGoes) {
