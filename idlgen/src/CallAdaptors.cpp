@@ -16,7 +16,7 @@ constexpr std::string_view clientHeaderText = R"(
 
 namespace qo::iface::adaptor::fcallcpp::${package} {
 
-/// A new ${name} object for the application, which ends it with release; null when there is no memory for it.
+/// Creates a ${name} object for the application, which ends it with release. Null if there is no memory.
 sdk::${package}::${name}* create${name}Client(const comm::DynamicProxy& proxy, const core::Agent& agent);
 
 }  // namespace qo::iface::adaptor::fcallcpp::${package}

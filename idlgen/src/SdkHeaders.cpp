@@ -31,7 +31,7 @@ public:
     ${members}
 };
 
-/// The outcomes of the operations and the values of the attributes of ${name}.
+/// The callbacks for the operations and attributes of ${name}.
 class I${name}::IListener {
 public:
     ${callbacks}

@@ -14,8 +14,8 @@
 
 namespace qo::iface::adaptor::fcallcpp {
 
-/// How the callbacks of one interface are reached by code that doesn't know its types. The tables stand in the order of
-/// the interface's own.
+/// The callbacks of one interface, for code that doesn't know its types. The tables are in the order of the
+/// interface's.
 struct ClientType {
     struct Operation {
         /// Calls the callback that fits the call's outcome.
@@ -34,8 +34,8 @@ struct ClientType {
     void (*drain)(void* listener, void* source);
 };
 
-/// What all objects that the application gets from the SDK's getters have in common: the listeners with a queue each,
-/// the subscriptions, the availability, and the end by release.
+/// Base of the objects that the SDK's getters return. Keeps the listeners with a queue each, the subscriptions and the
+/// availability.
 ///
 /// The application's threads make calls and add listeners; outcomes, values and availability arrive on the client's
 /// agent, which delivers them to the listeners under the listeners' lock. Calls and subscriptions never wait for a
@@ -48,11 +48,11 @@ public:
     ClientBase(const ClientBase&) = delete;
     ClientBase& operator=(const ClientBase&) = delete;
 
-    /// Hands the object to the application, which ends it with release. Called once, right after construction.
+    /// Hands the object to the application, which ends it with release. Call it once, right after construction.
     void open();
 
 protected:
-    /// The source is the object as its listeners see it.
+    /// The source is the pointer that listeners get in onAvailable and drain.
     ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, core::Agent agent);
     ~ClientBase() = default;
 

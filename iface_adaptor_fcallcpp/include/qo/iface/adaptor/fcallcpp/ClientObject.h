@@ -9,8 +9,8 @@
 
 namespace qo::iface::adaptor::fcallcpp {
 
-/// The typed shell around ClientBase: an object of the SDK interface, whose operations the generated client classes
-/// add with one line each.
+/// Implements the SDK interface's four common functions with ClientBase. The generated client class adds the
+/// operations.
 template <class Sdk>
 class ClientObject : public Sdk, public ClientBase {
 public:
@@ -37,7 +37,8 @@ Client* openClient(const comm::DynamicProxy& proxy, const core::Agent& agent) {
     }
 }
 
-/// The line of an operation in a client's table: its result, its three callbacks and, where it has one, its error.
+/// Makes an operation's entry in a client's table from its result, its three callbacks and, where it has one, its
+/// error.
 template <class Listener, class Result, auto Answered, auto Refused, auto Released, class Error = void>
 constexpr ClientType::Operation operation() {
     return {[](void* listener, const comm::PendingCall& call) {
@@ -61,7 +62,7 @@ constexpr ClientType::Operation operation() {
     }};
 }
 
-/// The line of an attribute: its status and its two callbacks.
+/// Makes an attribute's entry from its status and its two callbacks.
 template <class Listener, class Status, auto Changed, auto Closed>
 constexpr ClientType::Attribute attribute() {
     return {[](void* listener, const void* status) {

@@ -16,8 +16,8 @@
 
 namespace qo::iface::adaptor::fcallcpp {
 
-/// How an implementation of one interface is called by code that doesn't know its type. The tables stand in the order
-/// of the interface's own.
+/// The functions of an implementation, for code that doesn't know its type. The tables are in the order of the
+/// interface's.
 struct FacadeType {
     struct Operation {
         void (*call)(void* implementation, const void* argument, void* context);

@@ -7,8 +7,8 @@
 
 namespace qo::iface::adaptor::fcallcpp {
 
-/// The typed shell around Facade: the listener that an implementation of the SDK interface reports to. The generated
-/// facade classes add one line for each callback.
+/// A Facade that is also the listener to which an implementation of the SDK interface reports. The generated facade
+/// class adds the callbacks.
 template <class Sdk>
 class ImplementationFacade : public Sdk::IListener, public Facade {
 public:
@@ -55,7 +55,7 @@ protected:
     }
 };
 
-/// The line of an operation in a facade's table: its argument, and the implementation's function.
+/// Makes an operation's entry in a facade's table from its argument and the implementation's function.
 template <class Sdk, class Argument, auto Function>
 constexpr FacadeType::Operation forward() {
     return {[](void* implementation, const void* argument, void* context) {
@@ -65,7 +65,7 @@ constexpr FacadeType::Operation forward() {
     }};
 }
 
-/// The line of an attribute: the implementation's two switches.
+/// Makes an attribute's entry from the implementation's subscribe and unsubscribe.
 template <class Sdk, auto Subscribe, auto Unsubscribe>
 constexpr FacadeType::Attribute switches() {
     return {[](void* implementation) { (static_cast<Sdk*>(implementation)->*Subscribe)(); },
