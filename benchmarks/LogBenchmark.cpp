@@ -1,6 +1,7 @@
 // What a log call costs while its level is off, which is what most of them are.
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/LogContextStream.h>
 
 #include <benchmark/benchmark.h>
 

@@ -2,6 +2,7 @@
 
 #include "InterfaceStatusProvider.h"
 
+#include <qo/base/log/LogContextStream.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 

@@ -1,6 +1,7 @@
 #include "ExternalServiceHandler.h"
 #include "InterfaceStatusProvider.h"
 
+#include <qo/base/log/LogContextStream.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>

@@ -3,6 +3,7 @@
 #include <qo/base/log/Context.h>
 #include <qo/base/log/KPIMonitor.h>
 #include <qo/base/log/Limiter.h>
+#include <qo/base/log/LogContextStream.h>
 
 #include <string>
 #include <typeinfo>
@@ -121,7 +122,7 @@ TEST_F(ContextTest, CopiesRecordsToStandardOutputWhereBothSidesWantIt) {
 
 TEST_F(ContextTest, MeasuresAStep) {
     LogBag::apply({"qo::base::log::KPIMonitor::Trace d0f"});
-    { const KPIMonitor monitor(typeid(names::Plain), "step", "why"); }
+    { const KPIScope monitor(typeid(names::Plain), "step", "why"); }
     EXPECT_THAT(m_Logger->takeBinaries(), ElementsAre(testing::Pair(0, "NPerfLog.PerfLog")));
     EXPECT_THAT(m_Logger->takeTexts(),
                 ElementsAre(testing::MatchesRegex("DEBUG names::Plain::KPI: step Start [0-9]+us 0us why"),

@@ -69,7 +69,7 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
         configurationLog.error("Can't open configuration file '%s'", path.c_str());
         return false;
     }
-    const log::KPIMonitor monitor(typeid(Loader), "load_buffered", path);
+    const log::KPIScope monitor(typeid(Loader), "load_buffered", path);
     std::string content = os::File::readUpTo(file, m_Allowance->bytesLeft + excess);
     if (file.bad()) {
         configurationLog.error("Can't read configuration file '%s'", path.c_str());
@@ -88,7 +88,7 @@ bool ConfigurationImpl::Loader::loadStream(std::istream& stream) {
 }
 
 bool ConfigurationImpl::Loader::loadString(std::string_view text) {
-    const log::KPIMonitor monitor(typeid(Loader), "ProcessFile", m_FileName);
+    const log::KPIScope monitor(typeid(Loader), "ProcessFile", m_FileName);
     if (!spend(text.size())) {
         return false;
     }

@@ -1,47 +1,69 @@
-#include "ContextName.h"
 #include "Globals.h"
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/ContextName.h>
+
+#include <boost/format.hpp>
+
+#include <sstream>
 
 namespace qo::base::log {
 
 namespace {
 
-ContextImplementation& find(std::string name, const char* subName, std::uint32_t mask) {
-    if (subName) {
-        name.append("::").append(subName);
+std::string joinParts(const char* name, const char* text) {
+    std::string joined = name ? name : "";
+    if (text) {
+        joined.append(joined.empty() ? "" : "::").append(text);
     }
-    return Globals::get().findContext(name, mask);
+    return joined;
 }
 
 }  // namespace
 
-Context::Context(ContextImplementation& implementation) : m_Implementation(&implementation) {
+Context::Context(ContextImplementation& implementation)
+    : m_Implementation(&implementation),
+      m_Flags(&implementation.flags()) {
     m_Implementation->acquire();
-    if (Globals::get().earlyRegistration) {
-        m_Implementation->ensureRegistered();
-    }
 }
 
 Context::Context(const std::string& name, std::uint32_t mask, const char* subName)
-    : Context(find(name, subName, mask)) {}
+    : Context(Globals::get().findContext(name, subName, mask)) {}
 
 Context::Context(const std::type_info& owner, const char* subName, std::uint32_t mask)
-    : Context(find(prepareContextName(owner.name()), subName, mask)) {}
+    : Context(prepareContextName(owner.name()), mask, subName) {}
 
-Context::Context(const Context& other) noexcept : m_Implementation(other.m_Implementation) {
-    m_Implementation->acquire();
-}
+Context::Context(const std::type_info& owner, const char* name, std::uint32_t mask, const char* text)
+    : Context(owner, joinParts(name, text).c_str(), mask) {}
+
+Context::Context(const Context& other) noexcept : Context(*other.m_Implementation) {}
 
 Context& Context::operator=(const Context& other) noexcept {
     other.m_Implementation->acquire();
     m_Implementation->release();
     m_Implementation = other.m_Implementation;
+    m_Flags = other.m_Flags;
     return *this;
 }
 
 Context::~Context() {
     m_Implementation->release();
+}
+
+std::uint32_t Context::ensureRegistered() const {
+    return m_Implementation->ensureRegistered();
+}
+
+bool Context::isNotMuted() const {
+    return m_Flags && (*m_Flags & flag::muted) == 0;
+}
+
+void Context::setEnableMask(std::uint32_t mask) {
+    m_Implementation->setEnableMask(mask);
+}
+
+const std::string& Context::getName() const {
+    return m_Implementation->getName();
 }
 
 // C's variable arguments can't be passed on by a template.
@@ -69,6 +91,26 @@ QO_DEFINE_LOG_CALLS(debug)
 QO_DEFINE_LOG_CALLS(verbose)
 #undef QO_DEFINE_LOG_CALLS
 
+void Context::logIfEnabled(std::uint32_t levelBit, const Message& message) const {
+    if (isEnabled(levelBit)) {
+        logBinary(flag::toLevel(levelBit), message);
+    }
+}
+
+void Context::logIfEnabled(std::uint32_t levelBit, const std::ostream& stream) const {
+    if (const auto* const text = dynamic_cast<const std::ostringstream*>(&stream); text && isEnabled(levelBit)) {
+        logText(text->str(), nullptr, flag::toLevel(levelBit));
+    }
+}
+
+void Context::logIfEnabled(std::uint32_t levelBit, const Format& format) const {
+    if (isEnabled(levelBit)) {
+        Format lenient = format;
+        lenient.exceptions(boost::io::no_error_bits);
+        logText(lenient.str(), nullptr, flag::toLevel(levelBit));
+    }
+}
+
 void Context::logFormatV(Limiter* limiter, int level, const char* format, va_list arguments) const {
     if (const auto registry = ensureContextLogging(); registry && m_Implementation) {
         registry->logFormatV(m_Implementation, limiter, level, format, arguments);
@@ -81,7 +123,7 @@ void Context::logText(const std::string& text, Limiter* limiter, int level) cons
     }
 }
 
-void Context::logBinary(int level, const google::protobuf::MessageLite& message) const {
+void Context::logBinary(int level, const Message& message) const {
     if (const auto registry = ensureContextLogging(); registry && m_Implementation) {
         registry->logBinary(m_Implementation, level, message);
     }

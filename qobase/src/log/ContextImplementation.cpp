@@ -1,9 +1,13 @@
+#include "ContextImplementation.h"
+
+#include "Console.h"
 #include "Globals.h"
 
-#include <qo/base/log/ContextImplementation.h>
+#include <qo/base/log/Bytes.h>
 #include <qo/base/log/Limiter.h>
 #include <qo/base/log/MessageLogger.h>
 #include <qo/base/log/Settings.h>
+#include <qo/base/log/TextLine.h>
 #include <qo/base/strings/Hash.h>
 
 #include <google/protobuf/message_lite.h>
@@ -28,31 +32,16 @@ AnchorPtr makeAnchor(const std::string& name, const std::string& id) {
 std::string makeId(const std::string& name, std::uint32_t seed) {
     const std::uint32_t hash = strings::hashString(name, seed);
     std::string id;
-    for (int shift = 0; shift < 24; shift += 6) {
-        id += static_cast<char>('0' + ((hash >> shift) & 0x3F));
+    for (unsigned shift = 0; shift < 24; shift += 6) {
+        id += static_cast<char>('0' + getBits(hash, shift, 6));
     }
     return id;
-}
-
-int toLevel(std::uint32_t levelBit) {
-    switch (levelBit) {
-        case flag::warn:
-            return level::warn;
-        case flag::error:
-            return level::error;
-        case flag::fatal:
-            return level::fatal;
-        case flag::verbose:
-            return level::verbose;
-        default:
-            return level::debug;
-    }
 }
 
 int mostVerboseLevel(std::uint32_t flags) {
     for (const std::uint32_t bit : {flag::verbose, flag::debug, flag::warn, flag::error, flag::fatal}) {
         if (flags & bit) {
-            return toLevel(bit);
+            return flag::toLevel(bit);
         }
     }
     return level::verbose;
@@ -64,11 +53,6 @@ std::uint32_t announceClock() {
     return static_cast<std::uint32_t>(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count() + 1);
 }
 
-// One call a line, so that the lines of several threads don't mix.
-void writeLine(const std::string& line) {
-    std::fwrite(line.data(), 1, line.size(), stdout);
-}
-
 }  // namespace
 
 ContextImplementation::ContextImplementation(const std::string& name, std::uint32_t mask)
@@ -77,22 +61,42 @@ ContextImplementation::ContextImplementation(const std::string& name, std::uint3
       m_Name(name),
       m_Anchor(makeAnchor(name, name.substr(0, 4))) {}
 
+void ContextImplementation::setEnableMask(std::uint32_t mask) {
+    const std::lock_guard lock(Globals::get().mutex);
+    m_Flags = (m_Flags & ~flag::enableMask) | (mask & flag::enableMask);
+}
+
+std::string ContextImplementation::pattern() const {
+    const std::lock_guard lock(Globals::get().mutex);
+    return m_ByPattern;
+}
+
+void ContextImplementation::acquire() {
+    m_Handles.fetch_add(1, std::memory_order_relaxed);
+    if (Globals::get().earlyRegistration) {
+        ensureRegistered();
+    }
+}
+
 void ContextImplementation::release() {
     if (m_Handles.fetch_sub(1, std::memory_order_relaxed) != 1) {
         return;
     }
     Globals& globals = Globals::get();
-    GlobalLock lock(globals.mutex);
-    if (!isUsed() && globals.registry && (m_Flags & flag::registered)) {
-        globals.registry->removeInstance(this);
-        resetFlags();
+    const std::lock_guard lock(globals.mutex);
+    if (handleCount() != 0) {
+        return;
     }
+    if (globals.registry && (m_Flags & flag::registered)) {
+        globals.registry->removeInstance(this);
+    }
+    resetFlags();
 }
 
 std::uint32_t ContextImplementation::ensureRegistered() {
     if (s_HasRegistry && (m_Flags & registrationState) == 0 && registerAtRegistry() &&
         Globals::get().earlyRegistration) {
-        announce();
+        announce(getCurrentLogger().get());
     }
     return m_Flags;
 }
@@ -103,7 +107,7 @@ bool ContextImplementation::registerAtRegistry() {
     std::string id;
     bool isNewName = false;
     {
-        GlobalLock lock(globals.mutex);
+        const std::lock_guard lock(globals.mutex);
         registry = globals.registry;
         if (!registry || (m_Flags & registrationState)) {
             return false;
@@ -127,7 +131,7 @@ bool ContextImplementation::registerAtRegistry() {
 }
 
 void ContextImplementation::forgetRegistration() {
-    GlobalLock lock(Globals::get().mutex);
+    const std::lock_guard lock(Globals::get().mutex);
     resetFlags();
     m_Anchor = makeAnchor(m_Name, m_Name.substr(0, 4));  // a new one: the next message logger mustn't know it
 }
@@ -139,27 +143,32 @@ void ContextImplementation::resetFlags() {
 
 void ContextImplementation::applyPatterns() {
     Globals& globals = Globals::get();
-    GlobalLock lock(globals.mutex);
+    const std::lock_guard lock(globals.mutex);
     std::uint32_t flags = m_Flags;
     if (globals.registry && globals.registry->matchPattern(m_Name, m_ByPattern, flags)) {
         m_Flags = (flags & ~registrationState) | (m_Flags & registrationState);
     }
 }
 
-AnchorPtr ContextImplementation::getAnchor() const {
-    GlobalLock lock(Globals::get().mutex);
+AnchorPtr ContextImplementation::anchor() const {
+    const std::lock_guard lock(Globals::get().mutex);
     return m_Anchor;
 }
 
-void ContextImplementation::announce() {
+void ContextImplementation::announce(IMessageLogger* logger) {
     const std::uint32_t flags = ensureRegistered();
     const auto registry = getContextLogging();
     if (!registry) {
         return;
     }
-    const AnchorPtr anchor = getAnchor();
-    if ((flags & flag::dlt) && !(flags & flag::muted)) {
-        registry->registerContext(anchor, mostVerboseLevel(flags), true);
+    const AnchorPtr anchor = this->anchor();
+    if (flag::allow(flags, flag::dlt)) {
+        const int level = mostVerboseLevel(flags);
+        registry->registerContext(anchor, level, true);
+        // Not left to the registry: an application's own can't reach the message logger.
+        if (logger && (getOutputFlags() & flag::dlt)) {
+            logger->registerContext(anchor, level, true);
+        }
     }
     const std::uint32_t last = registry->getAnnounceTime(anchor->id);
     const std::uint32_t now = announceClock();
@@ -167,11 +176,7 @@ void ContextImplementation::announce() {
     if ((last != 0 && now - last <= announceInterval) || m_IsAnnouncing.exchange(true)) {
         return;
     }
-    std::string pattern;
-    {
-        GlobalLock lock(Globals::get().mutex);
-        pattern = m_ByPattern;
-    }
+    const std::string pattern = this->pattern();
     if (registry->announceContext(anchor, static_cast<std::uint16_t>(flags),
                                   pattern.empty() ? nullptr : pattern.c_str())) {
         registry->setAnnounceTime(anchor->id, now);
@@ -180,7 +185,7 @@ void ContextImplementation::announce() {
 }
 
 bool ContextImplementation::echoes() const {
-    return (m_Flags & flag::console & getOutputFlags()) && !(m_Flags & flag::muted);
+    return flag::allow(m_Flags, flag::console & getOutputFlags());
 }
 
 void ContextImplementation::logFormat(std::uint32_t levelBit, const char* format, ...) {
@@ -191,20 +196,20 @@ void ContextImplementation::logFormat(std::uint32_t levelBit, const char* format
 }
 
 void ContextImplementation::logFormatV(std::uint32_t levelBit, const char* format, va_list arguments) {
-    if (!isEnabled(levelBit)) {
+    if (!flag::allow(ensureRegistered(), levelBit)) {
         return;
     }
     if (const auto registry = ensureContextLogging()) {
-        registry->logFormatV(this, nullptr, toLevel(levelBit), format, arguments);
+        registry->logFormatV(this, nullptr, flag::toLevel(levelBit), format, arguments);
     }
 }
 
 void ContextImplementation::logBinary(std::uint32_t levelBit, const google::protobuf::MessageLite& message) {
-    if (!isEnabled(levelBit)) {
+    if (!flag::allow(ensureRegistered(), levelBit)) {
         return;
     }
     if (const auto registry = ensureContextLogging()) {
-        registry->logBinary(this, toLevel(levelBit), message);
+        registry->logBinary(this, flag::toLevel(levelBit), message);
     }
 }
 
@@ -226,28 +231,24 @@ void ContextImplementation::emitText(const std::string& text, Limiter* limiter, 
     if (limiter && limiter->suppress(text.c_str(), summary)) {
         return;
     }
-    const auto logger = getCurrentLogger(true);  // first: an announcement doesn't make the start-up logger
-    announce();
+    const auto logger = getCurrentLogger(true);
+    announce(logger.get());
     if (logger) {
-        logger->logText({getAnchor(), level, getTimestamp(), makeTender()}, text, summary);
+        logger->logText({anchor(), level, getTimestamp(), makeTender()}, text, summary);
     }
     if (echoes()) {
-        const Identity identity = getIdentity();
-        writeLine(identity.ecuId + "::" + identity.applicationId + "::" + m_Name + "::" + levelName(level) + " \"" +
-                  text + '"' + (limiter ? ' ' + summary : summary) + '\n');
+        writeToConsole(level, formatTextLine(m_Name, level, text, limiter ? &summary : nullptr));
     }
 }
 
 void ContextImplementation::emitBinary(int level, const google::protobuf::MessageLite& message) {
     const auto logger = getCurrentLogger(true);
-    announce();
+    announce(logger.get());
     if (logger) {
-        logger->logProtobuf({getAnchor(), level, getTimestamp(), makeTender()}, message);
+        logger->logProtobuf({anchor(), level, getTimestamp(), makeTender()}, message);
     }
     if (echoes()) {
-        const Identity identity = getIdentity();
-        writeLine(identity.ecuId + ':' + identity.applicationId + ':' + m_Name + ' ' + message.GetTypeName() +
-                  " size=" + std::to_string(message.ByteSizeLong()) + '\n');
+        writeToConsole(level, formatBinaryLine(m_Name, message));
     }
 }
 

@@ -1,8 +1,11 @@
-#include "ContextName.h"
+#include <qo/base/log/ContextName.h>
 
-#include <boost/core/demangle.hpp>
+#include <cxxabi.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string_view>
 
 namespace qo::base::log {
@@ -40,10 +43,31 @@ std::string stripTypeDecorations(std::string_view text) {
     return result;
 }
 
+std::string describeFailure(int status, const std::string& rawName) {
+    switch (status) {
+        case -1:
+            return "memory allocation failure";
+        case -2:
+            return "mangled name is not valid [" + rawName + ']';
+        case -3:
+            return "invalid arguments passed";
+        default:
+            return "unexpected return code: " + std::to_string(status);
+    }
+}
+
 }  // namespace
 
 std::string prepareContextName(const char* rawName) {
-    std::string name = stripTypeDecorations(boost::core::demangle(rawName + (*rawName == '*')));
+    rawName += *rawName == '*';
+    int status = 0;
+    const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(rawName, nullptr, nullptr, &status),
+                                                           std::free);
+    if (!demangled) {
+        std::fprintf(stderr, "abi::__cxa_demangle: %s.\n", describeFailure(status, rawName).c_str());
+        return rawName;
+    }
+    std::string name = stripTypeDecorations(demangled.get());
     name.erase(name.find_last_not_of('*') + 1);
     name.erase(std::remove(name.begin(), name.end(), ' '), name.end());
     return name;

@@ -10,21 +10,6 @@
 
 namespace qo::base::log {
 
-namespace {
-
-using Lock = std::lock_guard<std::mutex>;
-
-}  // namespace
-
-void GlobalContextLogging::registerContext(const AnchorPtr& anchor, int level, bool enabled) {
-    if ((getOutputFlags() & flag::dlt) == 0) {
-        return;
-    }
-    if (const auto logger = getCurrentLogger()) {
-        logger->registerContext(anchor, level, enabled);
-    }
-}
-
 bool GlobalContextLogging::announceContext(const AnchorPtr& anchor, std::uint16_t mask, const char* pattern) {
     const auto logger = getCurrentLogger();
     return logger && logger->announceContext({anchor, level::info, getTimestamp(), makeTender()}, mask,
@@ -51,7 +36,7 @@ void GlobalContextLogging::logBinary(IContext* context, int level, const google:
 void GlobalContextLogging::addContext(const std::string& name, const std::string& id) {
     std::string firstName;
     {
-        Lock lock(m_Mutex);
+        const std::lock_guard lock(m_Mutex);
         m_IdsByName.emplace(name, id);
         const auto [entry, isNew] = m_Ids.try_emplace(id, Id{name, 0});
         firstName = entry->second.firstName;
@@ -59,13 +44,13 @@ void GlobalContextLogging::addContext(const std::string& name, const std::string
             return;
         }
     }
-    const Context context(typeid(GlobalContextLogging), "EXT", flag::standardMask & ~flag::debug);
+    const ContextExtended context(typeid(GlobalContextLogging));
     context.error("Context hash already exist. Try add '%s', busy by '%s'. Same hash value created '%s'.", name.c_str(),
                   firstName.c_str(), id.c_str());
 }
 
 bool GlobalContextLogging::findContextId(const std::string& name, std::string& id) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto entry = m_IdsByName.find(name);
     if (entry == m_IdsByName.end()) {
         return false;
@@ -75,7 +60,7 @@ bool GlobalContextLogging::findContextId(const std::string& name, std::string& i
 }
 
 bool GlobalContextLogging::findContextName(const std::string& id, std::string& name) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto entry = m_Ids.find(id);
     if (entry == m_Ids.end()) {
         return false;
@@ -85,25 +70,25 @@ bool GlobalContextLogging::findContextName(const std::string& id, std::string& n
 }
 
 void GlobalContextLogging::listContexts(std::vector<std::pair<std::string, std::string>>& contexts) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     contexts.assign(m_IdsByName.begin(), m_IdsByName.end());
 }
 
 std::uint32_t GlobalContextLogging::getAnnounceTime(const std::string& id) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto entry = m_Ids.find(id);
     return entry == m_Ids.end() ? 0 : entry->second.announceTime;
 }
 
 void GlobalContextLogging::setAnnounceTime(const std::string& id, std::uint32_t time) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (const auto entry = m_Ids.find(id); entry != m_Ids.end()) {
         entry->second.announceTime = time;
     }
 }
 
 void GlobalContextLogging::setPattern(const std::string& pattern, std::uint32_t mask) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto known = std::find_if(m_Patterns.begin(), m_Patterns.end(),
                                     [&pattern](const Pattern& entry) { return entry.text == pattern; });
     if (known != m_Patterns.end()) {
@@ -122,7 +107,7 @@ bool GlobalContextLogging::Pattern::matches(const std::string& name) const {
 }
 
 bool GlobalContextLogging::matchPattern(const std::string& name, std::string& pattern, std::uint32_t& flags) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto match = std::find_if(m_Patterns.rbegin(), m_Patterns.rend(),
                                     [&name](const Pattern& entry) { return entry.matches(name); });
     if (match == m_Patterns.rend()) {
@@ -134,12 +119,12 @@ bool GlobalContextLogging::matchPattern(const std::string& name, std::string& pa
 }
 
 void GlobalContextLogging::clearPatterns() {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Patterns.clear();
 }
 
 void GlobalContextLogging::listPatterns(std::vector<std::pair<std::string, std::uint32_t>>& patterns) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     patterns.clear();
     for (const Pattern& pattern : m_Patterns) {
         patterns.emplace_back(pattern.text, pattern.mask);
@@ -147,14 +132,14 @@ void GlobalContextLogging::listPatterns(std::vector<std::pair<std::string, std::
 }
 
 void GlobalContextLogging::addInstance(IContext* context) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (std::find(m_Instances.begin(), m_Instances.end(), context) == m_Instances.end()) {
         m_Instances.push_back(context);
     }
 }
 
 void GlobalContextLogging::removeInstance(IContext* context) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_Instances.erase(std::remove(m_Instances.begin(), m_Instances.end(), context), m_Instances.end());
 }
 
@@ -167,7 +152,7 @@ void GlobalContextLogging::reapplyPatterns() {
 }
 
 void GlobalContextLogging::listInstances(std::vector<IContext*>& contexts) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     contexts = m_Instances;
 }
 

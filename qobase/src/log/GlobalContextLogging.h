@@ -12,10 +12,10 @@
 
 namespace qo::base::log {
 
-/// The library's own registry.
+/// The library's own registry. Thread-safe.
 class GlobalContextLogging final : public IContextLogging {
 public:
-    void registerContext(const AnchorPtr& anchor, int level, bool enabled) override;
+    void registerContext(const AnchorPtr&, int, bool) override {}  // the context tells the message logger itself
     bool announceContext(const AnchorPtr& anchor, std::uint16_t mask, const char* pattern) override;
     std::uint32_t hashSeed() override;
 
@@ -49,7 +49,7 @@ private:
     struct Pattern {
         std::string text;
         std::uint32_t mask;
-        boost::regex expression;  // empty when the text is none
+        boost::regex expression;  // matches nothing when the text is invalid
         bool matches(const std::string& name) const;
     };
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "ContextImplementation.h"
 #include "StartupLogger.h"
 
-#include <qo/base/log/ContextImplementation.h>
 #include <qo/base/log/IContextLogging.h>
 #include <qo/base/log/IMessageLogger.h>
 #include <qo/base/log/Settings.h>
@@ -21,12 +21,13 @@ namespace qo::base::log {
 struct Globals {
     static Globals& get();
 
-    /// The context of this name, made when there is none. It stays where it is.
-    ContextImplementation& findContext(const std::string& name, std::uint32_t mask);
+    /// The context "name" or "name::subName", created if there is none. It never moves.
+    ContextImplementation& findContext(std::string name, const char* subName, std::uint32_t mask);
 
     /// The process is exiting and its last static context has gone: nothing is logged any more.
     std::atomic<bool> isClosed{false};
     std::atomic<bool> earlyRegistration{true};
+    std::atomic<bool> compressesProtobuf{true};
     std::atomic<std::uint32_t> outputFlags{flag::standardMask};
     std::atomic<std::uint16_t> containerMaxSize{1024};
 
@@ -39,7 +40,5 @@ struct Globals {
     std::map<std::pair<std::string, std::uint32_t>, ContextImplementation> contexts;  // by name and first mask
     Identity identity{"----", "----"};
 };
-
-using GlobalLock = os::Mutex::ScopedLock;
 
 }  // namespace qo::base::log

@@ -23,4 +23,19 @@ const char* levelName(int level) {
     }
 }
 
+int flag::toLevel(std::uint32_t levelBit) {
+    switch (levelBit) {
+        case flag::warn:
+            return level::warn;
+        case flag::error:
+            return level::error;
+        case flag::fatal:
+            return level::fatal;
+        case flag::verbose:
+            return level::verbose;
+        default:
+            return level::debug;
+    }
+}
+
 }  // namespace qo::base::log

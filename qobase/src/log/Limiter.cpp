@@ -6,8 +6,6 @@ namespace qo::base::log {
 
 namespace {
 
-using Lock = os::Mutex::ScopedLock;
-
 std::string ratio(std::uint32_t part, std::uint32_t whole) {
     return std::to_string(part) + '/' + std::to_string(whole);
 }
@@ -15,12 +13,12 @@ std::string ratio(std::uint32_t part, std::uint32_t whole) {
 }  // namespace
 
 std::string Limiter::getSummary() {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     return m_Summary;
 }
 
 bool Limiter::suppress(const char* text, std::string& summary) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     if (suppress(text)) {
         return true;
     }
@@ -40,7 +38,7 @@ bool Limiter::pass(std::string summary) {
 }
 
 bool LimitByCount::suppress(const char*) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     ++m_Total;
     if (m_Total != 1 && m_Total % m_Count != 0) {
         return drop();
@@ -49,7 +47,7 @@ bool LimitByCount::suppress(const char*) {
 }
 
 bool LimitByTime::suppress(const char*) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     ++m_Total;
     const std::uint64_t now = m_Clock();
     if (m_Last != 0 && now - m_Last < m_Interval) {
@@ -65,7 +63,7 @@ std::uint64_t LimitByTime::steadyClock() {
 }
 
 bool LimitExponentially::suppress(const char*) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     ++m_Total;
     const std::uint32_t mask = m_Exponent < 32 ? (std::uint32_t{1} << m_Exponent) - 1 : UINT32_MAX;
     if ((m_Total & mask) == 0) {
@@ -79,7 +77,7 @@ bool LimitExponentially::suppress(const char*) {
 }
 
 bool LimitSame::suppress(const char* text) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     ++m_Total;
     if (m_Last == text) {
         return drop();
@@ -89,7 +87,7 @@ bool LimitSame::suppress(const char* text) {
 }
 
 bool LimitLike::suppress(const char* text) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     ++m_Total;
     const unsigned distance = m_Distance.distance(m_Last, text);
     if (distance <= m_Threshold) {
@@ -109,7 +107,7 @@ LimiterContainer::LimiterContainer(Rule rule, Member first, Member second, Membe
 }
 
 bool LimiterContainer::suppress(const char* text) {
-    Lock lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     std::size_t dropping = 0;
     for (const Member& member : m_Members) {
         dropping += member->suppress(text);

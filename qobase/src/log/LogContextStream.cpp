@@ -1,4 +1,3 @@
-#include <qo/base/log/Context.h>
 #include <qo/base/log/LogContextStream.h>
 #include <qo/base/log/Settings.h>
 
@@ -17,11 +16,19 @@ LogContextStream::LogContextStream(std::uint32_t levelBit, int level, const Cont
     }
 }
 
-LogContextStream::~LogContextStream() {
+void LogContextStream::reset() {
+    if (m_Buffer) {
+        m_Buffer->str({});
+        m_Buffer->clear();
+    }
+}
+
+void LogContextStream::flush() {
     if (!m_Buffer) {
         return;
     }
     std::string text = m_Buffer->str();
+    reset();
     const std::size_t limit = std::min(m_MaxLength, getLogContainerMaxSize());
     if (m_Split && limit != 0) {
         for (std::size_t start = 0; start < text.size(); start += limit) {

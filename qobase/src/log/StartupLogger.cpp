@@ -1,8 +1,8 @@
 #include "StartupLogger.h"
 
-#include "ContextName.h"
 #include "Globals.h"
 
+#include <qo/base/log/ContextName.h>
 #include <qo/base/log/MessageLogger.h>
 #include <qo/base/strings/Hash.h>
 
@@ -68,9 +68,9 @@ std::deque<StartupLogger::Record> StartupLogger::takeRecords() {
 void StartupLogger::sendSummary(IMessageLogger& logger, std::size_t saved, std::uint32_t lost) {
     const std::string text = "Queue saved:" + std::to_string(saved) + " lost:" + std::to_string(lost) + " (startup)";
     ContextImplementation& context =
-        Globals::get().findContext(prepareContextName(typeid(StartupLogger).name()), flag::standardMask);
+        Globals::get().findContext(prepareContextName(typeid(StartupLogger).name()), nullptr, flag::standardMask);
     context.ensureRegistered();
-    const AnchorPtr anchor = context.getAnchor();
+    const AnchorPtr anchor = context.anchor();
     if (getOutputFlags() & flag::dlt) {
         logger.registerContext(anchor, level::debug, true);
     }

@@ -62,8 +62,8 @@ void DltLogger::logProtobuf(const RecordHead& head, const google::protobuf::Mess
         return;
     }
     std::string data = message.SerializeAsString();
-    if (compress(data)) {
-        packedHead.tender.set_compression(NDltTender::ZLIB);
+    if (isProtobufCompressionOn() && compress(data)) {
+        packedHead.tender.set_compression(compressedMarker);
     }
     logBinary(packedHead, strings::hashString(type), data);
 }

@@ -312,7 +312,7 @@ private:
 
 std::optional<Script> readScript(const std::string& name, const std::string& text,
                                  const Deploy::VariableResolver& resolver, const base::log::Context& log) {
-    const base::log::KPIMonitor monitor(typeid(Deploy), "readScript");
+    const base::log::KPIScope monitor(typeid(Deploy), "readScript");
     if (text.size() > Deploy::maximumScriptSize) {  // the JSON reader takes up to 50 bytes for each one
         log.error("%s: the script is longer than %zu bytes", name.c_str(), Deploy::maximumScriptSize);
         return std::nullopt;

@@ -7,14 +7,13 @@
 
 namespace qo::base::log {
 
-/// What a log context is called in the log. Shared by the context, its registry and the message logger; a context gets
-/// a new one with each new registry.
+/// The name and id of a log context. Shared by the context, its registry and the message logger. A context gets a new
+/// anchor whenever the registry is replaced.
 struct Anchor {
     const std::string name;
     const std::string id;  // the four characters that stand for the name in a DLT record
 
-    /// The message logger's own record of this context, empty until it registers the context. Threads share an anchor:
-    /// use std::atomic_load and std::atomic_store.
+    /// Belongs to the library's message logger: don't change it. Read it with std::atomic_load only.
     std::shared_ptr<void> loggerRegistration;
 };
 

@@ -12,8 +12,8 @@ namespace qo::base::log {
 
 class Limiter;
 
-/// One log context, as a registry (see IContextLogging) sees it. All operations may be called from any thread. A
-/// context that a registry has been given stays valid until the process ends.
+/// One log context, as a registry (see IContextLogging) sees it. The library implements it. Thread-safe; stays valid
+/// until the process ends. Never delete one.
 class IContext {
 public:
     virtual ~IContext() = default;
@@ -25,7 +25,8 @@ public:
                                                           va_list arguments) = 0;
     virtual void logBinary(std::uint32_t levelBit, const google::protobuf::MessageLite& message) = 0;
 
-    /// What a registry's log routes end in: they hand the record to the message logger, whatever the flags say.
+    /// Write a record to the library's outputs, without testing the flags. Call them from the registry's log
+    /// operations, with the arguments received there.
     [[gnu::format(printf, 4, 0)]] virtual void emitFormat(Limiter* limiter, int level, const char* format,
                                                           va_list arguments) = 0;
     virtual void emitText(const std::string& text, Limiter* limiter, int level) = 0;
@@ -33,7 +34,7 @@ public:
 
     virtual const std::string& getName() const = 0;
 
-    /// Asks the registry which flags its patterns give this context.
+    /// Takes over the flags that the registry's matchPattern gives for this name.
     virtual void applyPatterns() = 0;
 };
 

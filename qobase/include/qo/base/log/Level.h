@@ -20,13 +20,22 @@ constexpr std::uint32_t error = 0x4;
 constexpr std::uint32_t fatal = 0x8;
 constexpr std::uint32_t verbose = 0x10;
 constexpr std::uint32_t console = 0x100;  // records are copied to standard output
-constexpr std::uint32_t dlt = 0x400;      // the context is registered at the message logger
+constexpr std::uint32_t dlt = 0x400;      // the context is registered at the message logger; the DLT library needs that
+constexpr std::uint32_t bit11 = 0x800;    // has no effect
 constexpr std::uint32_t enableMask = 0x0FFFFFFF;
 constexpr std::uint32_t muted = 0x20000000;  // overrules all the bits above
 constexpr std::uint32_t registering = 0x40000000;
 constexpr std::uint32_t registered = 0x80000000;
 
 constexpr std::uint32_t standardMask = 0xD0F;  // everything but VERBOSE
+
+/// True if the word has any of the bits and isn't muted.
+constexpr bool allow(std::uint32_t flags, std::uint32_t bits) {
+    return (flags & bits) != 0 && (flags & muted) == 0;
+}
+
+/// The level that a bit switches on; DEBUG for any other value.
+int toLevel(std::uint32_t levelBit);
 }  // namespace flag
 
 }  // namespace qo::base::log

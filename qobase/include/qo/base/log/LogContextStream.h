@@ -1,6 +1,6 @@
 #pragma once
 
-#include <qo/base/log/Level.h>
+#include <qo/base/log/Context.h>
 
 #include <cstdint>
 #include <ios>
@@ -10,20 +10,18 @@
 
 namespace qo::base::log {
 
-class Context;
-
 /// Collects one log message and emits it when it is destroyed:
 ///
 ///     DebugStream(&m_Log) << "connection " << id << " closed";
 ///
 /// With the level off, insertions do nothing; test the context first where the values themselves are costly to make.
-/// Belongs to the thread that created it. The context must outlive it.
+/// Not thread-safe. Keep the context alive as long as the stream.
 class LogContextStream {
 public:
     /// A message longer than `maxLength`, or than the log container holds, is cut into several records when `split` is
     /// set; otherwise its end is replaced by a note of its size.
     LogContextStream(std::uint32_t levelBit, int level, const Context* context, bool split, std::uint16_t maxLength);
-    ~LogContextStream();
+    ~LogContextStream() { flush(); }
     LogContextStream(const LogContextStream&) = delete;
     LogContextStream& operator=(const LogContextStream&) = delete;
 
@@ -40,6 +38,11 @@ public:
         }
         return *this;
     }
+
+    /// Emits what has been collected and begins a new message.
+    void flush();
+    /// Drops what has been collected.
+    void reset();
 
 private:
     const Context* m_Context;

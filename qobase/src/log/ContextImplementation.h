@@ -10,36 +10,34 @@
 
 namespace qo::base::log {
 
-/// What the contexts of one name share: the flags word, the registration and the road of their records. Made by the
-/// first of them and never destroyed, so that neither a registry nor a static context can hold a dead one. Classes log
-/// through Context.
+class IMessageLogger;
+
+/// The state that the contexts of one name share: flags, registration, and the emitting of their records. Created by
+/// the first of them and never destroyed, so that neither a registry nor a static context can hold a dead one. Classes
+/// log through Context. Thread-safe.
 class ContextImplementation final : public IContext {
 public:
     ContextImplementation(const std::string& name, std::uint32_t mask);
 
-    /// True if any of these bits is on. Registers the context when it isn't.
-    bool isEnabled(std::uint32_t bits) {
-        std::uint32_t flags = m_Flags.load(std::memory_order_relaxed);
-        if ((flags & (flag::registered | flag::registering)) == 0 && s_HasRegistry.load(std::memory_order_relaxed)) {
-            flags = ensureRegistered();
-        }
-        return (flags & bits) != 0 && (flags & flag::muted) == 0;
-    }
+    const std::atomic<std::uint32_t>& flags() const { return m_Flags; }
+    void setEnableMask(std::uint32_t mask);
+    /// The pattern that set the flags; empty when none did.
+    std::string pattern() const;
 
-    /// Counts the handles. With the last one the context leaves the registry, until the next one comes.
-    void acquire() { m_Handles.fetch_add(1, std::memory_order_relaxed); }
+    /// Count the handles. With the last one the context leaves the registry, until the next one comes.
+    void acquire();
     void release();
-    bool isUsed() const { return m_Handles.load(std::memory_order_relaxed) != 0; }
+    std::uint32_t handleCount() const { return m_Handles.load(std::memory_order_relaxed); }
 
     /// Tells all contexts whether there is a registry to register with.
     static void setHasRegistry(bool hasRegistry) { s_HasRegistry = hasRegistry; }
 
-    /// Gives the flags afterwards. Does nothing while there is no registry.
+    /// Returns the flags. Registers nothing while there is no registry.
     std::uint32_t ensureRegistered();
-    /// The registry is gone: starts again from the flags of the beginning.
+    /// Call when the registry is gone: restores the first mask and takes a new anchor.
     void forgetRegistration();
 
-    AnchorPtr getAnchor() const;
+    AnchorPtr anchor() const;
 
     [[gnu::format(printf, 3, 4)]] void logFormat(std::uint32_t levelBit, const char* format, ...) override;
     [[gnu::format(printf, 3, 0)]] void logFormatV(std::uint32_t levelBit, const char* format,
@@ -55,8 +53,8 @@ public:
 private:
     bool registerAtRegistry();
     void resetFlags();
-    /// Tells the message logger, and now and then the log's readers, about this context.
-    void announce();
+    /// Registers at the message logger, if there is one, and now and then tells the log's readers the context's name.
+    void announce(IMessageLogger* logger);
     bool echoes() const;
 
     inline static std::atomic<bool> s_HasRegistry{false};
@@ -69,7 +67,7 @@ private:
 
     /// Guarded by the mutex of the logging core.
     AnchorPtr m_Anchor;
-    std::string m_ByPattern;  // the pattern that set the flags; empty when none did
+    std::string m_ByPattern;
 };
 
 }  // namespace qo::base::log
