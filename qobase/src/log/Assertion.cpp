@@ -1,9 +1,10 @@
+#include "Globals.h"
+
 #include <qo/base/log/Assertion.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Limiter.h>
 
 #include <atomic>
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <string>
@@ -13,6 +14,7 @@ namespace qo::base::log {
 namespace {
 
 std::atomic<bool> dumpsCallStack{false};
+std::atomic<DebugAssertionsMode> debugMode{DebugAssertionsMode::once};
 
 // Never destroyed: assertions also fail while the process exits.
 Limiter& assertionLimiter() {
@@ -21,17 +23,22 @@ Limiter& assertionLimiter() {
     return limiter;
 }
 
-void report(const char* contextName, const char* file, int line, const char* expression, const char* message) {
+void report(bool isFatal, const char* file, int line, const char* expression, const char* message) {
     std::string detail = message ? '(' + std::string(message) + ')' : std::string();
     if (dumpsCallStack) {
-        detail += "\nCreating callstack dump not implemented\n";
+        detail += isFatal ? " \n" : "\n";
+        detail += "Creating callstack dump not implemented\n";
     }
-    const Context context(contextName, flag::standardMask);
-    context.fatal(&assertionLimiter(), "ASSERTION FAILED in %s(%d) expression: %s %s", file, line, expression,
-                  detail.c_str());
+    const Context context(isFatal ? "qo::base::log::FATAL" : "qo::base::log::ASSERTION", flag::standardMask);
+    Limiter* const limiter = isFatal || debugMode == DebugAssertionsMode::once ? &assertionLimiter() : nullptr;
+    context.fatal(limiter, "ASSERTION FAILED in %s(%d) expression: %s %s", file, line, expression, detail.c_str());
 }
 
 }  // namespace
+
+void setDebugAssertionsMode(DebugAssertionsMode mode) {
+    debugMode = mode;
+}
 
 void setDumpCallStackOnAssertion(bool on) {
     dumpsCallStack = on;
@@ -43,18 +50,20 @@ void assertionFailed(const char* file, int line, const char* expression, const c
     if (isReporting.exchange(true)) {
         return;
     }
-    report("qo::base::log::FATAL", file, line, expression, message);
-    std::fflush(stdout);
+    report(true, file, line, expression, message);
     std::abort();
 }
 
-void debugAssertionFailed(const char* file, int line, const char* expression, const char* message) {
-    static std::atomic<bool> isReporting{false};
-    if (isReporting.exchange(true)) {
-        return;
+int debugAssertionFailed(const char* file, int line, const char* expression, const char* message) {
+    if (Globals::get().isClosed) {
+        return 1;
     }
-    report("qo::base::log::ASSERTION", file, line, expression, message);
-    isReporting = false;
+    static std::atomic<bool> isReporting{false};
+    if (debugMode != DebugAssertionsMode::none && !isReporting.exchange(true)) {
+        report(false, file, line, expression, message);
+        isReporting = false;
+    }
+    return 0;
 }
 
 }  // namespace qo::base::log

@@ -1,4 +1,5 @@
 #include <qo/base/log/Context.h>
+#include <qo/base/log/ContextFactory.h>
 #include <qo/base/version/Version.h>
 
 #include <algorithm>
@@ -12,7 +13,7 @@ namespace {
 
 constexpr const char* buildStamp = "Jun 23 2020 00:00:00";
 constexpr const char* baseRevision = "57275fb";
-constexpr const char* baseTag = "other/palu/release/1915.1a_dev_talmora";
+constexpr const char* baseTag = log::getVersionText();
 
 struct Registry {
     const Version baseVersion{Version::Kind::library, "qobase", baseRevision, baseTag};

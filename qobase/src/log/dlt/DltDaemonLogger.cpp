@@ -1,6 +1,10 @@
 #include "DltDaemonLogger.h"
 
+#include "DltRecord.h"
+
 #include <qo/base/log/Settings.h>
+#include <qo/base/os/Environment.h>
+#include <qo/base/os/Path.h>
 #include <qo/base/strings/Text.h>
 
 #include <fcntl.h>
@@ -8,16 +12,10 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 
 namespace qo::base::log {
 
 namespace {
-
-using namespace std::string_view_literals;
-
-// Stands in front of each message in the FIFO and says that it is one.
-constexpr std::string_view userHeader = "DUH\x01\x01\0\0\0"sv;
 
 constexpr std::chrono::seconds retryInterval(1);
 
@@ -48,8 +46,8 @@ private:
 }  // namespace
 
 DltDaemonLogger::DltDaemonLogger(std::string_view path) : m_Path(strings::trim(path, " \t\r\n")) {
-    if (const char* const directory = std::getenv("DLT_PIPE_DIR"); directory && *directory) {
-        m_Path = std::string(directory) + "/dlt";
+    if (const std::string directory = os::Environment::get("DLT_PIPE_DIR"); !directory.empty()) {
+        m_Path = os::Path::join(directory, "dlt");
         m_Log.debug("use pipe %s set by DLT_PIPE_DIR", m_Path.c_str());
     } else if (m_Path.empty()) {
         m_Path = "/var/tmp/dlt";
@@ -75,41 +73,30 @@ void DltDaemonLogger::close() {
         ::close(m_Fifo);
     }
     m_Fifo = -1;
-    m_Rest.clear();
 }
 
 // Nothing is logged here: the line would come back through the locks of the logging system.
 void DltDaemonLogger::write(std::string_view record) {
-    const std::string message = m_Framing(record);
-    if (message.size() >= getLogContainerMaxSize()) {
+    if (dlt::startSize + record.size() >= getLogContainerMaxSize()) {
         return;  // the daemon's buffer is no larger
     }
     if (m_Fifo < 0 && std::chrono::steady_clock::now() - m_LastAttempt >= retryInterval) {
         open();
     }
-    m_Rest.erase(0, send(m_Rest));
-    if (!m_Rest.empty()) {
-        return;
-    }
-    std::string bytes(userHeader);
-    bytes += message;
-    if (const std::size_t sent = send(bytes); sent > 0) {
-        m_Rest = bytes.substr(sent);
-    }
+    // Only records of other processes can be too large: our own are cut into pieces before.
+    send(std::string(userHeader) +
+         (record.size() <= maxRecordSize ? m_Framing(record) : m_Framing(DltRecord::shorten(record, maxRecordSize))));
 }
 
-// Gives how many bytes the FIFO has taken.
-std::size_t DltDaemonLogger::send(std::string_view bytes) {
-    if (m_Fifo < 0 || bytes.empty()) {
-        return 0;
+void DltDaemonLogger::send(std::string_view bytes) {
+    if (m_Fifo < 0) {
+        return;
     }
     const BrokenPipeGuard guard;
-    const ssize_t sent = ::write(m_Fifo, bytes.data(), bytes.size());
-    if (sent < 0 && errno == EPIPE) {
+    if (::write(m_Fifo, bytes.data(), bytes.size()) < 0 && errno == EPIPE) {
         guard.swallow();
         close();
     }
-    return sent > 0 ? static_cast<std::size_t>(sent) : 0;
 }
 
 }  // namespace qo::base::log

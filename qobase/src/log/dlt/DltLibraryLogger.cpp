@@ -1,8 +1,8 @@
 #include "DltLibraryLogger.h"
 
 #include <qo/base/log/DltFormat.h>
-#include <qo/base/log/Initialization.h>
 #include <qo/base/log/Level.h>
+#include <qo/base/log/Logger.h>
 
 #include <dlt/dlt.h>
 
@@ -15,6 +15,14 @@ namespace {
 
 // The library's own buffer for a message, unless the environment asks for another one.
 constexpr std::size_t recordSize = DLT_USER_BUF_MAX_SIZE;
+
+constexpr std::uint32_t exitPatience = 1000;  // milliseconds
+
+bool hasApplicationId() {
+    char id[DLT_ID_SIZE + 1] = {};
+    dlt_get_appid(id);
+    return id[0] != '\0';
+}
 
 }  // namespace
 
@@ -76,7 +84,9 @@ public:
     bool isAccepted() const { return m_IsAccepted; }
 
     void addText(std::string_view text) {
-        dlt_user_log_write_sized_string(&m_Data, text.data(), static_cast<std::uint16_t>(text.size()));
+        // The library skips a null pointer, which an empty view may hold.
+        dlt_user_log_write_sized_string(&m_Data, text.empty() ? "" : text.data(),
+                                        static_cast<std::uint16_t>(text.size()));
     }
     void addBytes(std::string_view bytes) {
         dlt_user_log_write_raw(&m_Data, const_cast<char*>(bytes.data()), static_cast<std::uint16_t>(bytes.size()));
@@ -98,10 +108,15 @@ DltLibraryLogger::DltLibraryLogger(const std::string& applicationId, const std::
     : DltLogger(recordSize),
       m_HasExternalLevels(externalLevels) {
     dlt_check_library_version(_DLT_PACKAGE_MAJOR_VERSION, _DLT_PACKAGE_MINOR_VERSION);
+    // At exit the library tries for ten seconds to deliver what it still holds, also to a daemon that isn't there. That
+    // time is the whole process's: leave it to an application that uses the library itself.
+    const bool isFirstUser = !hasApplicationId();
     dlt_register_app(applicationId.c_str(), description.c_str());
-    dlt_set_resend_timeout_atexit(0);  // it would wait ten seconds for a daemon that isn't there
+    if (isFirstUser) {
+        dlt_set_resend_timeout_atexit(exitPatience);
+    }
     // The library has just registered its own exit handler. Ours must come before it.
-    [[maybe_unused]] static const int isRegistered = std::atexit(shutdownLogging);
+    [[maybe_unused]] static const int isRegistered = std::atexit(Logger::release);
 
     m_Announcements = std::make_unique<Registration>("CTXT", "Context hash translation", externalLevels);
     m_Announcements->raiseLevel(level::verbose, true);
@@ -141,7 +156,7 @@ bool DltLibraryLogger::announceContext(const RecordHead& head, std::uint16_t mas
     return true;
 }
 
-/// Has the callable add the content of a message; the tender follows.
+// `write` adds the content of the message; the tender follows.
 template <class Write>
 void DltLibraryLogger::send(const RecordHead& head, Write write) {
     const auto registration = findRegistration(*head.anchor);

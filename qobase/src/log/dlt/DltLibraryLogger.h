@@ -10,7 +10,7 @@
 namespace qo::base::log {
 
 /// Hands all records to the DLT user library, which finds the daemon by itself. The library is shared with the rest of
-/// the process: this class ends only what it has begun.
+/// the process: this class unregisters only its own contexts. Thread-safe.
 class DltLibraryLogger final : public DltLogger {
 public:
     /// externalLevels: the daemon's configuration says which levels the contexts have, not ours.

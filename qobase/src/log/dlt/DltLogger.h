@@ -7,8 +7,8 @@
 
 namespace qo::base::log {
 
-/// What all ways into the DLT world have in common. A protobuf message is compressed if that pays; what doesn't fit
-/// into one record is cut into several, a message so that a reader can put it together again (see DltTender.proto).
+/// Base of the message loggers that write DLT. Compresses a protobuf message if that pays, and cuts what doesn't fit
+/// into one record into several; the pieces of a message are numbered (see DltTender.proto). Thread-safe.
 class DltLogger : public IMessageLogger {
 public:
     void logText(const RecordHead& head, std::string_view text, std::string_view summary) final;
@@ -19,7 +19,7 @@ protected:
     /// recordSize: the most bytes that the output takes at once.
     explicit DltLogger(std::size_t recordSize);
 
-    /// These get what fits into one record.
+    /// Called with no more than fits into one record.
     virtual void sendText(const RecordHead& head, std::string_view text, std::string_view summary) = 0;
     virtual void sendBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) = 0;
 

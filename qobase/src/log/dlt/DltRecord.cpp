@@ -3,6 +3,8 @@
 #include <qo/base/log/Bytes.h>
 #include <qo/base/log/DltFormat.h>
 
+#include <algorithm>
+
 namespace qo::base::log {
 
 DltRecord::DltRecord(const Identity& identity, const RecordHead& head, std::string_view contextId) {
@@ -41,6 +43,21 @@ std::string_view DltRecord::finish(const NDltTender::DltTender& tender) {
     appendLittleEndian(m_Bytes, dlt::tenderTypeId, 4);
     addBytes(tender.SerializeAsString());
     return m_Bytes;
+}
+
+std::string DltRecord::shorten(std::string_view record, std::size_t size) {
+    DltRecord shortened(record.substr(0, dlt::recordHeadSize));
+    shortened.m_Bytes[dlt::argumentCountPosition] = 0;
+
+    constexpr std::size_t textStart = dlt::recordHeadSize + 4 + 2;  // after the type word and the length
+    const std::string note = "...size error:" + std::to_string(record.size());
+    std::string text;
+    if ((fromLittleEndian(record.substr(dlt::recordHeadSize, 4)) & (dlt::text | dlt::variableInfo)) == dlt::text) {
+        const auto length = static_cast<std::size_t>(fromLittleEndian(record.substr(textStart - 2, 2)));
+        text = bytesToText(record.substr(textStart, std::min(length, size - textStart - note.size())));
+    }
+    shortened.addText(text + note);
+    return std::move(shortened.m_Bytes);
 }
 
 }  // namespace qo::base::log

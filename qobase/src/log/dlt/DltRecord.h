@@ -9,7 +9,7 @@
 
 namespace qo::base::log {
 
-/// Puts together the body of one DLT message, from the ECU id on: what a LogContentQueue takes.
+/// Builds one record (see DltFormat.h), as a LogContentQueue takes it. Not thread-safe.
 ///
 ///     DltRecord record(identity, head, head.anchor->id);
 ///     record.addText("started");
@@ -25,7 +25,13 @@ public:
     /// The tender comes last. The result lives as long as this object.
     std::string_view finish(const NDltTender::DltTender& tender);
 
+    /// Makes a record that is larger than `size` fit: keeps its head, and as the only argument the beginning of its
+    /// text, if it has one, with a note of the former size. `size` must be 100 or more.
+    static std::string shorten(std::string_view record, std::size_t size);
+
 private:
+    explicit DltRecord(std::string_view head) : m_Bytes(head) {}
+
     void beginArgument(std::uint32_t type);
 
     std::string m_Bytes;

@@ -9,7 +9,7 @@
 
 namespace qo::base::log {
 
-/// Writes all records, as bodies of DLT messages, into the queue of the process's log stream.
+/// Writes all records, as bodies of DLT messages, into the queue of the process's log stream. Thread-safe.
 class DltStreamLogger final : public DltLogger {
 public:
     DltStreamLogger(std::shared_ptr<LogContentQueue> queue, std::size_t recordSize)

@@ -67,6 +67,11 @@ void LogContentQueue::flushQueued() {
     }
 }
 
+bool LogContentQueue::isStreamConnected() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Stream && m_Stream->isConnected();
+}
+
 std::size_t LogContentQueue::queuedCount() const {
     const std::lock_guard lock(m_Mutex);
     return m_Kept.size();

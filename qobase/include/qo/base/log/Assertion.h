@@ -1,21 +1,26 @@
 #pragma once
 
-/// Checks of what must hold because of how this library is built. Outside input is checked and refused instead.
+/// Checks of the library's own invariants. Don't use them on outside input: refuse that instead.
 ///
 ///     QO_ASSERT(!m_Receiver);          // logs at FATAL and ends the process
-///     QO_DEBUG_ASSERT(m_Agents.start());  // logs and goes on; the expression is always evaluated
+///     QO_DEBUG_ASSERT(isStarted);      // logs and goes on
 ///
-/// Both may be used from any thread and at any time.
+/// Both are active in every build, thread-safe, and usable at any time.
 namespace qo::base::log {
 
 /// Reports the failed expression and ends the process. Returns only while another failure is being reported, which then
 /// ends the process.
 void assertionFailed(const char* file, int line, const char* expression, const char* message = nullptr);
 
-/// Reports the failed expression; one that repeats itself is reported ever less often.
-void debugAssertionFailed(const char* file, int line, const char* expression, const char* message = nullptr);
+/// Reports the failed expression as the mode says. Returns 1 if the process has ended its logging, otherwise 0.
+int debugAssertionFailed(const char* file, int line, const char* expression, const char* message = nullptr);
 
-/// Whether reports of failed assertions ask for the call stack; off at start.
+/// Which failed debug assertions are reported. With `once`, the first setting, a repeated one is reported ever less
+/// often.
+enum class DebugAssertionsMode { none, once, all };
+void setDebugAssertionsMode(DebugAssertionsMode mode);
+
+/// Whether reports of failed assertions ask for the call stack; off at first.
 void setDumpCallStackOnAssertion(bool on);
 
 }  // namespace qo::base::log
@@ -24,4 +29,4 @@ void setDumpCallStackOnAssertion(bool on);
     ((expression) ? void() : ::qo::base::log::assertionFailed(__FILE__, __LINE__, #expression))
 
 #define QO_DEBUG_ASSERT(expression) \
-    ((expression) ? void() : ::qo::base::log::debugAssertionFailed(__FILE__, __LINE__, #expression))
+    ((expression) ? void() : void(::qo::base::log::debugAssertionFailed(__FILE__, __LINE__, #expression)))

@@ -18,19 +18,18 @@ struct RecordHead {
     NDltTender::DltTender tender;
 };
 
-/// Where all log records end: the DLT library, the daemon or a stream. Install one with installLogger (see
-/// MessageLogger.h).
+/// Receives all log records and writes them to an output. Install one with installLogger (see MessageLogger.h).
 ///
-/// Any thread may call any operation at any time, and holds no lock of the logging core then.
+/// Make it thread-safe. It is called without any lock of the logging core.
 class IMessageLogger {
 public:
     virtual ~IMessageLogger() = default;
 
-    /// Comes before each record of a context that wants DLT output; a known anchor costs next to nothing.
+    /// Called before each record of a context that wants DLT output. Return quickly for a known anchor.
     virtual void registerContext(const AnchorPtr& anchor, int level, bool enabled) = 0;
 
     /// Tells the log's readers the name behind an id, the context's flags and the pattern that set them (may be empty).
-    /// False when it couldn't be sent: it then comes again.
+    /// Return false if it couldn't be sent, to be called again with the next record.
     virtual bool announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) = 0;
 
     /// `summary` tells what a limiter has dropped since the last record; mostly empty.

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
+#include <string_view>
 
-/// Starts and ends the process's log output. Before the first start and after each end, records wait for the next one.
-/// Both functions are for one thread at a time; all others may log meanwhile.
+/// Starts and ends the process's log output. Before the first start and after each end, records are kept for the next
+/// one. Call these functions from one thread at a time; all others may log meanwhile.
 namespace qo::base::log {
 
 /// Reads the command line into the configuration (see Configuration::loadCommandLine) and sets up logging as its
@@ -19,16 +21,25 @@ namespace qo::base::log {
 ///                             genivi                  the DLT daemon, through the DLT library
 ///     LogCallback         address of a function, see LogCallbackStream; on the command line only
 ///     Logger-IPC-Server   a port that takes in the log of other processes
-///     Output              hexadecimal: 100 copies records to standard output, 400 lets them go to the DLT daemon
+///     Output              hexadecimal: 100 copies records to standard output; "daemon" and "genivi" need 400
 ///     Context             any number of "PATTERN MASK", see LogBag
-///     ECU, Application    who speaks, in the DLT messages
-///     AppDescription      the same for people
+///     ECU, Application    the sender's ids in the DLT messages
+///     AppDescription      the sender's name for people
 ///     ContainerSize       bytes in a record
 ///     Buffer              records kept for a peer that isn't there yet
+///     DebugAssertions     none, once or all, see Assertion.h
 ///     LogContextHash, EnableExternalDltConfiguration, DumpCallStackOnAssertion, PrintConfig: on or off
 void initializeLogging(int argc, const char* const* argv, const std::string& name);
 
-/// Closes the output. Happens by itself when the process exits.
+/// The same with a configuration file, with the text of one, or with the configuration as it is.
+void initializeLoggingFromFile(const std::string& path, const std::string& name);
+void initializeLoggingFromText(std::string_view text, const std::string& name);
+void initializeLogging(const std::string& name);
+
+/// The records that wait for a peer to connect.
+std::size_t pendingLogCount();
+
+/// Closes the output, unless somebody else has created the Logger. Happens by itself when the process exits.
 void shutdownLogging();
 
 }  // namespace qo::base::log

@@ -16,7 +16,7 @@ namespace qo::base::log {
 ///     LimitExponentially m_Limiter;
 ///     m_Log.error(&m_Limiter, "can't connect to %s", host);
 ///
-/// One limiter may serve several contexts and threads. It never resets itself.
+/// Thread-safe: one limiter may serve several contexts. It never resets itself.
 class Limiter {
 public:
     Limiter() = default;
@@ -26,15 +26,15 @@ public:
 
     /// True when this message is to be dropped.
     virtual bool suppress(const char* text) = 0;
-    /// What the last message that got through has to tell about the dropped ones; mostly empty.
+    /// Describes the messages dropped before the last one that passed; empty if there were none.
     virtual std::string getSummary();
 
-    /// Both in one step, whatever other threads do. The summary is set for a message that gets through.
+    /// Both as one atomic step. Sets the summary if the message passes.
     bool suppress(const char* text, std::string& summary);
 
 protected:
+    /// The results of suppress. `pass` keeps the summary only if messages were dropped before.
     bool drop();
-    /// The summary counts only after dropped messages.
     bool pass(std::string summary);
 
     os::Mutex m_Mutex;  // guards the state of the limiter, that of the subclasses too

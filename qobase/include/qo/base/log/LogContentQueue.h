@@ -41,6 +41,7 @@ public:
     void flushQueued();
 
     std::size_t queuedCount() const;
+    bool isStreamConnected() const;
 
 private:
     std::string takeOldest();
