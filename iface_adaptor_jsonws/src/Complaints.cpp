@@ -1,3 +1,4 @@
+#include <qo/base/log/LogContextStream.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 
 namespace qo::iface::adaptor::jsonws {

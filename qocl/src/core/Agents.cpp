@@ -3,6 +3,7 @@
 #include "exec/AgentProvider.h"
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/LogContextStream.h>
 #include <qo/base/memory/AllocStatistic.h>
 #include <qo/core/Agents.h>
 

@@ -1,8 +1,8 @@
 #include "Recorder.h"
 
-#include <qo/base/log/LogContextStream.h>
 #include <qo/base/basics/PrettyName.h>
 #include <qo/base/log/Context.h>
+#include <qo/base/log/LogContextStream.h>
 #include <qo/core/Thread.h>
 
 #include <algorithm>
