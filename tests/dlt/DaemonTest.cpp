@@ -1,7 +1,7 @@
 // The DLT tools, as they come with the system, read what this library writes.
 
-#include "../ipc/Peer.h"
 #include "Logging.h"
+#include "TcpPeer.h"
 
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Settings.h>

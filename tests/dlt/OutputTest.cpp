@@ -1,11 +1,10 @@
-#include "../ipc/Peer.h"
 #include "Logging.h"
+#include "TcpPeer.h"
 
 #include <qo/base/log/Context.h>
 #include <qo/base/log/DltMessage.h>
-#include <qo/base/log/IPCLogFraming.h>
+#include <qo/base/log/IPCLogClient.h>
 #include <qo/base/log/LogCallbackStream.h>
-#include <qo/base/log/LogSocketClient.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/strings/Hash.h>
 
@@ -261,8 +260,8 @@ TEST_F(OutputTest, TakesInTheRecordsOfOtherProcesses) {
 
     LogContentQueue queue(10);
     queue.write("a record of another process");
-    queue.setStream(std::make_unique<LogSocketClient>(
-        queue, ipc::SocketClientAdapter::create(typeid(Received), "127.0.0.1", port, 10), IPCLogFraming()));
+    queue.setStream(std::make_unique<IPCLogClient>(
+        queue, ipc::SocketClientAdapter::create(typeid(Received), "127.0.0.1", port, 10)));
     Received::waitFor("a record of another process");
     queue.setStream(nullptr);
 }

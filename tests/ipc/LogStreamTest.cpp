@@ -1,6 +1,8 @@
-#include "Peer.h"
+#include "LogRecorder.h"
+#include "TcpPeer.h"
+#include "TemporaryDirectory.h"
 
-#include <qo/base/log/IPCLogFraming.h>
+#include <qo/base/log/IPCLogClient.h>
 #include <qo/base/log/IPCLogServer.h>
 #include <qo/base/log/LogCallbackStream.h>
 #include <qo/base/log/LogContentQueue.h>
@@ -12,7 +14,6 @@
 
 #include <atomic>
 #include <condition_variable>
-#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <thread>
@@ -20,7 +21,6 @@
 
 using namespace std::string_literals;
 using testing::ElementsAre;
-using testing::UnorderedElementsAre;
 
 namespace qo::base::log {
 namespace {
@@ -34,7 +34,8 @@ public:
 
     std::vector<std::string> waitFor(std::size_t count) {
         std::unique_lock lock(m_Mutex);
-        m_Arrived.wait(lock, [&] { return m_Records.size() >= count; });
+        EXPECT_TRUE(m_Arrived.wait_for(lock, ipc::peerPatience, [&] { return m_Records.size() >= count; }))
+            << "waited for " << count << " records";
         return m_Records;
     }
 
@@ -82,6 +83,32 @@ TEST(LogContentQueue, KeepsTheNewestRecordsForAStreamThatIsNotConnected) {
     queue.write(std::string(LogContentQueue::maxRecordSize + 1, 'x'));
     EXPECT_THAT(records.waitFor(4), ElementsAre("4", "5", "6", "7"));
     EXPECT_EQ(queue.queuedCount(), 0);
+}
+
+TEST(LogContentQueue, ReportsOnlyAfterTheSavedRecordsAreOut) {
+    // Stands for the logging system, which writes the report into the queue that makes it.
+    struct Loop final : IMessageLogger {
+        void registerContext(const AnchorPtr&, int, bool) override {}
+        bool announceContext(const RecordHead&, std::uint16_t, std::string_view) override { return true; }
+        void logText(const RecordHead& head, std::string_view text, std::string_view) override {
+            if (head.anchor->name == "qo::base::log::LogContentQueue") {
+                queue.write(text);
+            }
+        }
+        void logProtobuf(const RecordHead&, const google::protobuf::MessageLite&) override {}
+        void logBinary(const RecordHead&, std::uint32_t, std::string_view) override {}
+
+        LogContentQueue queue{3};
+    };
+    Records records;
+    const LogRecorder earlierRecords;
+    const auto loop = std::make_shared<Loop>();
+    installLogger(loop);
+    for (const char* record : {"1", "2", "3", "4", "5"}) {
+        loop->queue.write(record);
+    }
+    loop->queue.setStream(records.makeStream());
+    EXPECT_THAT(records.waitFor(4), ElementsAre("3", "4", "5", "Queue saved:3 lost:2"));
 }
 
 TEST(LogContentQueue, GivesANewStreamWhatWaits) {
@@ -138,7 +165,8 @@ TEST(LogContentQueue, KeepsTheOrderOfEachThreadWhileTheConnectionComesAndGoes) {
 }
 
 TEST(LogFileStream, WritesDltMessagesWithStorageHeaders) {
-    const std::string path = testing::TempDir() + "log_file_stream_test.dlt";
+    const TemporaryDirectory directory;
+    const std::string path = directory.path("log.dlt");
     const std::string record = "0123456789";
     {
         LogFileStream stream(path, DltFraming(true, "E"));
@@ -147,14 +175,13 @@ TEST(LogFileStream, WritesDltMessagesWithStorageHeaders) {
     }
     std::ifstream file(path, std::ios::binary);
     const std::string content{std::istreambuf_iterator<char>(file), {}};
-    std::filesystem::remove(path);
 
     ASSERT_EQ(content.size(), 60);
     EXPECT_EQ(content.substr(0, 4), "DLT\x01");
     EXPECT_EQ(content.substr(12, 18), "E\0\0\0"s + frame(0, record));
     EXPECT_EQ(content.substr(42, 18), "E\0\0\0"s + frame(1, record));
 
-    LogFileStream nowhere("/nowhere/log.dlt", DltFraming(true, "E"));
+    LogFileStream nowhere(directory.path("nowhere/log.dlt"), DltFraming(true, "E"));
     nowhere.write(record);
 }
 
@@ -206,6 +233,28 @@ TEST(LogSocketClient, KeepsRecordsWhileThePeerIsAway) {
     EXPECT_EQ(ipc::Peer(listener).read(7), frame(1, "two"));
 }
 
+TEST(IPCLogClient, SendsEachRecordAsANumberedRequest) {
+    ipc::Listener listener;
+    LogContentQueue queue(10);
+    queue.setStream(std::make_unique<IPCLogClient>(
+        queue, ipc::SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort())));
+    ipc::Peer peer(listener);
+    const std::string record(100, 'r');
+    for (const char sequence : {'\x01', '\x02'}) {
+        queue.write(record);
+        EXPECT_EQ(peer.read(119),
+                  "[&\x10\x08\x01\x10\x00\x18"s + sequence + "\x20\x64\x28\x01\x32\x04\x08\x00\x20\x64"s + record);
+    }
+}
+
+std::string logMessage(const std::string& record) {
+    ipc::IPCEncoder encoder(0, IPC::Packet::NATURE_REQUEST, 9);
+    encoder.addBytes(record);
+    std::string frame;
+    encoder.encode(frame);
+    return frame;
+}
+
 class IPCLogServerTest : public testing::Test {
 protected:
     IPCLogServerTest() {
@@ -225,8 +274,8 @@ TEST_F(IPCLogServerTest, WritesTheRecordsOfOtherProcesses) {
     LogContentQueue queues[] = {LogContentQueue(10), LogContentQueue(10)};
     for (LogContentQueue& queue : queues) {
         queue.write(std::string(LogContentQueue::maxRecordSize, 'x'));
-        queue.setStream(std::make_unique<LogSocketClient>(
-            queue, ipc::SocketClientAdapter::create(typeid(Owner), "127.0.0.1", m_Port, 100), IPCLogFraming()));
+        queue.setStream(std::make_unique<IPCLogClient>(
+            queue, ipc::SocketClientAdapter::create(typeid(Owner), "127.0.0.1", m_Port)));
     }
     const std::string record(LogContentQueue::maxRecordSize, 'x');
     EXPECT_THAT(m_Records.waitFor(2), ElementsAre(record, record));
@@ -236,19 +285,34 @@ TEST_F(IPCLogServerTest, RefusesWhatItDoesNotOffer) {
     ipc::Peer peer(m_Port);
     peer.write("[&\x06\x08\x01\x10\x05\x18\x09");  // request 5
     EXPECT_EQ(peer.read(9), "[&\x06\x08\x02\x10\x05\x18\x09");
-    peer.write("[&\x06\x08\x01\x10\x00\x18\x09"s);  // a log message without a record
-    EXPECT_EQ(peer.read(9), "[&\x06\x08\x02\x10\x00\x18\x09"s);
     peer.write("[&\x04\x08\x05\x10\x07");  // event 7
     EXPECT_EQ(peer.read(7), "[&\x04\x08\x07\x10\x07");
+}
+
+TEST_F(IPCLogServerTest, RefusesWhatIsNoDltRecord) {
+    const std::string shortest(18, 'r');
+    ipc::Peer peer(m_Port);
+    for (const std::string& request : {
+             "[&\x06\x08\x01\x10\x00\x18\x09"s,                                     // no item
+             "[&\x0C\x08\x01\x18\x09\x20\x12\x28\x01\x32\x02\x10\x04"s + shortest,  // an item of type 4
+             logMessage(""),
+             logMessage(std::string(17, 'r')),
+             logMessage(std::string(LogContentQueue::maxRecordSize + 1, 'r')),
+         }) {
+        peer.write(request);
+        EXPECT_EQ(peer.read(9), "[&\x06\x08\x02\x10\x00\x18\x09"s);
+    }
+    peer.write(logMessage(shortest));
+    EXPECT_THAT(m_Records.waitFor(1), ElementsAre(shortest));
 }
 
 TEST_F(IPCLogServerTest, EndsOnlyTheConnectionThatSendsTooMuch) {
     ipc::Peer good(m_Port);
     ipc::Peer bad(m_Port);
-    bad.write("garbage" + IPCLogFraming()("before") + "[&\xFF\xFF\x7F" + IPCLogFraming()("after"));
+    bad.write("garbage" + logMessage("what came before it") + "[&\xFF\xFF\x7F" + logMessage("what came after it"));
     EXPECT_EQ(bad.readAll(), "");
-    good.write(IPCLogFraming()("good"));
-    EXPECT_THAT(m_Records.waitFor(2), ElementsAre("before", "good"));
+    good.write(logMessage("what the other sent"));
+    EXPECT_THAT(m_Records.waitFor(2), ElementsAre("what came before it", "what the other sent"));
 }
 
 }  // namespace

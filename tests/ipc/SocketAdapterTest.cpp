@@ -1,4 +1,6 @@
-#include "Peer.h"
+#include "Events.h"
+#include "LogRecorder.h"
+#include "TcpPeer.h"
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/ipc/SocketClientAdapter.h>
@@ -7,59 +9,102 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <stdexcept>
 #include <string>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
 
 namespace qo::base::ipc {
 namespace {
 
 struct Owner {};
 
-// Answers each piece that arrives, until one says "bye".
-class Echo final : public IServerStreamReceiver {
-public:
-    explicit Echo(SocketServerAdapter& adapter) : m_Adapter(adapter) {}
-
-    void clientConnected(unsigned) override {}
-    bool receive(unsigned client, std::string_view data) override {
-        m_Adapter.send(client, std::string(data));
+/// Makes an event of each callback. The piece "bye" closes its connection.
+struct Receiver final : IClientStreamReceiver, IServerStreamReceiver {
+    void connected() override { events.add("connected"); }
+    bool receive(std::string_view data) override {
+        events.add(std::string(data));
         return data != "bye";
     }
-    void clientDisconnected(unsigned) override {}
+    void disconnected() override { events.add("disconnected"); }
 
-private:
-    SocketServerAdapter& m_Adapter;
+    void clientConnected(unsigned client) override { events.add(std::to_string(client) + " connected"); }
+    bool receive(unsigned client, std::string_view data) override {
+        events.add(std::to_string(client) + " " + std::string(data));
+        return data != "bye";
+    }
+    void clientDisconnected(unsigned client) override { events.add(std::to_string(client) + " disconnected"); }
+
+    Events events;
 };
 
-// Pieces that tell when one is missing, cut or out of place.
+/// Pieces that tell when one is missing, cut or out of place.
 std::string piece(unsigned number) {
     std::string text = std::to_string(number);
     text.resize(60000, static_cast<char>('a' + number % 26));
     return text;
 }
 
-TEST(SocketClientAdapter, ConnectsAgainAfterALostConnection) {
-    Listener listener;
-    const auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort(), 10);
-    EXPECT_FALSE(adapter->send("nobody is there"));
-
-    std::promise<void> connections[2];
-    adapter->start([&, next = connections]() mutable { (next++)->set_value(); });
-    for (std::promise<void>& connected : connections) {
-        Peer peer(listener);
-        connected.get_future().wait();
-        EXPECT_TRUE(adapter->send("hello"));
-        EXPECT_EQ(peer.read(5), "hello");
+class SocketAdapterTest : public testing::Test {
+protected:
+    std::unique_ptr<SocketClientAdapter> startClient(std::uint16_t port, std::size_t queueLimit = 10) {
+        auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", port, queueLimit);
+        adapter->setReceiver(&m_Receiver);
+        adapter->start();
+        return adapter;
     }
-    waitUntil([&] { return !adapter->isConnected(); });
-    EXPECT_FALSE(adapter->send("nobody is there any more"));
+
+    std::unique_ptr<SocketServerAdapter> startServer(const std::string& transferMode, bool runThread = true) {
+        config::Configuration::loadString("[main]\nsocket_transfer_mode=" + transferMode + "\n");
+        auto adapter = SocketServerAdapter::create(typeid(Owner), 0, 10);
+        config::Configuration::clear();
+        adapter->start(m_Receiver, runThread);
+        return adapter;
+    }
+
+    LogRecorder m_Log{"qo::base::ipc::"};
+    Receiver m_Receiver;
+    Events& m_Events = m_Receiver.events;
+    Listener m_Listener;
+};
+
+TEST_F(SocketAdapterTest, TheClientConnectsAgainAfterALostConnection) {
+    const auto adapter = startClient(m_Listener.getPort());
+    for (int connection = 0; connection < 2; ++connection) {
+        {
+            Peer peer(m_Listener);
+            EXPECT_EQ(m_Events.next(), "connected");
+            EXPECT_TRUE(adapter->send("question"));
+            EXPECT_EQ(peer.read(8), "question");
+            peer.write("answer");
+            EXPECT_EQ(m_Events.next(), "answer");
+        }
+        EXPECT_EQ(m_Events.next(), "disconnected");
+    }
 }
 
-TEST(SocketClientAdapter, RefusesWhatAPeerDoesNotReadAndNeverWaits) {
-    Listener listener;
-    const auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", listener.getPort(), 10);
-    adapter->start([] {});
-    Peer peer(listener);
-    waitUntil([&] { return adapter->isConnected(); });
+TEST_F(SocketAdapterTest, TheClientCanStopAndStartAgain) {
+    auto adapter = startClient(m_Listener.getPort());
+    EXPECT_EQ(m_Events.next(), "connected");
+    adapter->stop();
+    EXPECT_THAT(m_Events.take(), ElementsAre("disconnected"));
+    EXPECT_EQ(Peer(m_Listener).readAll(), "");
+    EXPECT_FALSE(adapter->isRunning());
+    EXPECT_FALSE(adapter->send("nobody is there"));
+    const std::string address = "127.0.0.1:" + std::to_string(m_Listener.getPort());
+    EXPECT_THAT(m_Log.takeTexts(), ElementsAre("Start", "Try connect " + address, "Connected to " + address));
+
+    adapter->start();
+    EXPECT_EQ(m_Events.next(), "connected");
+    adapter.reset();
+    EXPECT_TRUE(m_Events.empty());
+}
+
+TEST_F(SocketAdapterTest, TheClientRefusesWhatAPeerDoesNotReadAndNeverWaits) {
+    const auto adapter = startClient(m_Listener.getPort());
+    Peer peer(m_Listener);
+    m_Events.waitFor("connected");
 
     unsigned accepted = 0;
     while (accepted < 100000 && adapter->send(piece(accepted))) {
@@ -71,47 +116,94 @@ TEST(SocketClientAdapter, RefusesWhatAPeerDoesNotReadAndNeverWaits) {
     }
 }
 
-TEST(SocketServerAdapter, ServesClientsSeparately) {
-    const auto adapter = SocketServerAdapter::create(typeid(Owner), 0, 10);
-    Echo echo(*adapter);
+TEST_F(SocketAdapterTest, AFlushWaitsNeitherForAnAbsentPeerNorEndlesslyForASlowOne) {
+    const auto start = std::chrono::steady_clock::now();
+    startClient(Listener().getPort())->flush(60s);
+
+    const auto adapter = startClient(m_Listener.getPort());
+    m_Events.waitFor("connected");
+    EXPECT_TRUE(adapter->send(std::string(30'000'000, 'x')));
+    adapter->flush(10ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
+TEST_F(SocketAdapterTest, TheServerServesClientsSeparately) {
+    const auto adapter = startServer("async", false);
     Peer early(adapter->getPort());
-    adapter->start(echo);
+    adapter->runServiceThread();
+    EXPECT_EQ(m_Events.next(), "0 connected");
+    EXPECT_THAT(m_Log.takeTexts(),
+                ElementsAre("Start BoostSocketServerAdapter on port 0 transfer mode 1",
+                            "Start BoostSocketServerAdapter Server on port " + std::to_string(adapter->getPort()),
+                            "runServiceThread", "startAccept() on client 0", "handleAccept() for client 0",
+                            "startAccept() on client 1"));
     Peer late(adapter->getPort());
-    late.write("late");
-    EXPECT_EQ(late.read(4), "late");
-    early.write("early");
-    EXPECT_EQ(early.read(5), "early");
+    late.write("hello");
+    m_Events.waitFor("1 hello");
+    adapter->send(0, "to the early one");
+    adapter->send(1, "to the late one");
+    adapter->send(2, "to nobody");
+    EXPECT_EQ(early.read(16), "to the early one");
+    EXPECT_EQ(late.read(15), "to the late one");
 
     early.write("bye");
-    early.readAll();
-    waitUntil([&] { return adapter->getClientCount() == 1; });
-    late.write("still here");
-    EXPECT_EQ(late.read(10), "still here");
+    EXPECT_EQ(early.readAll(), "");
+    m_Events.waitFor("0 disconnected");
+    EXPECT_EQ(adapter->getClientCount(), 1);
+
+    adapter->stop();
+    EXPECT_EQ(late.readAll(), "");
+    EXPECT_EQ(adapter->getClientCount(), 0);
+    EXPECT_TRUE(m_Events.empty());
 }
 
-TEST(SocketServerAdapter, IsNotMadeForAPortInUse) {
-    Listener listener;
-    EXPECT_EQ(SocketServerAdapter::create(typeid(Owner), listener.getPort(), 10), nullptr);
+TEST_F(SocketAdapterTest, NoServerIsMadeForAPortInUse) {
+    EXPECT_EQ(SocketServerAdapter::create(typeid(Owner), m_Listener.getPort(), 10), nullptr);
 }
 
-TEST(SocketServerAdapter, WaitsForTheReaderInModeSync) {
-    config::Configuration::loadString("[main]\nsocket_transfer_mode=SYNC\n");
-    const auto adapter = SocketServerAdapter::create(typeid(Owner), 0, 1);
-    config::Configuration::clear();
-    Echo echo(*adapter);
-    adapter->start(echo);
+TEST_F(SocketAdapterTest, BothGoOnAfterAnExceptionFromAnyCallback) {
+    m_Events.hook = [](const std::string& event) { throw std::runtime_error(event); };
+    const auto server = startServer("async_queue");
+    const auto client = startClient(server->getPort());
+    m_Log.waitFor("IOService: connected");
+    m_Log.waitFor("IOService: 0 connected");
+    for (const std::string text : {"one", "two"}) {
+        client->send(text);
+        m_Log.waitFor("IOService: 0 " + text);
+        server->send(0, text);
+        m_Log.waitFor("IOService: " + text);
+    }
+    server->stop();
+    m_Log.waitFor("IOService: disconnected");
+    server->runServiceThread();
+    m_Log.waitFor("IOService: 2 connected");
+}
+
+TEST_F(SocketAdapterTest, ModeSyncWaitsForAReader) {
+    const auto adapter = startServer("SYNC");
     Peer peer(adapter->getPort());
-    waitUntil([&] { return adapter->getClientCount() == 1; });
+    m_Events.waitFor("0 connected");
 
     const unsigned pieces = 200;  // far more than the operating system buffers
-    auto writing = std::async(std::launch::async, [&] {
+    const auto writing = std::async(std::launch::async, [&] {
         for (unsigned number = 0; number < pieces; ++number) {
             adapter->sendToAll(piece(number));
         }
     });
     for (unsigned number = 0; number < pieces; ++number) {
-        ASSERT_EQ(peer.read(60000), piece(number));
+        ASSERT_TRUE(peer.read(60000) == piece(number)) << number;
     }
+}
+
+TEST_F(SocketAdapterTest, ModeSyncDropsAClientThatHasStoppedReading) {
+    const auto adapter = startServer("sync");
+    const Peer peer(adapter->getPort());
+    m_Events.waitFor("0 connected");
+    for (unsigned number = 0; number < 1000; ++number) {
+        adapter->sendToAll(piece(number));
+    }
+    EXPECT_EQ(m_Events.next(), "0 disconnected");
+    EXPECT_TRUE(m_Log.has("WARN Client 0 doesn't read, its connection is closed"));
 }
 
 }  // namespace

@@ -1,12 +1,11 @@
-#include "EventLoop.h"
 #include "SocketConnection.h"
 
 #include <qo/base/ipc/SocketClientAdapter.h>
+#include <qo/base/log/Assertion.h>
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/post.hpp>
 
-#include <chrono>
 #include <utility>
 
 namespace qo::base::ipc {
@@ -31,89 +30,144 @@ SocketClientAdapter::SocketClientAdapter(const log::ContextStandard& log, const 
       m_Host(host),
       m_Port(port),
       m_QueueLimit(queueLimit),
-      m_EventLoop(1),
-      m_Connecting(m_EventLoop),
-      m_RetryTimer(m_EventLoop) {}
+      m_EventLoop(log),
+      m_Connecting(m_EventLoop.context()),
+      m_RetryTimer(m_EventLoop.context()) {}
 
 SocketClientAdapter::~SocketClientAdapter() {
+    m_Receiver = nullptr;
     m_EventLoop.stop();
-    if (m_Thread.joinable()) {
-        m_Thread.join();
-    }
 }
 
-void SocketClientAdapter::start(std::function<void()> connected) {
+void SocketClientAdapter::start() {
     m_Log.debug("Start");
-    m_Connected = std::move(connected);
-    boost::asio::post(m_EventLoop, [this] { connect(); });
-    // There is always a connection, an attempt or a pause, so the loop ends only when told to.
-    m_Thread = std::thread([this] { runEventLoop(m_EventLoop, m_Log.getName()); });
-}
-
-void SocketClientAdapter::connect() {
-    // Of a peer that stays away, the attempts 1, 2, 4, 8 and so on are logged.
-    ++m_Attempts;
-    const bool isLogged = (m_Attempts & (m_Attempts - 1)) == 0;
-    if (isLogged) {
-        m_Log.debug("Try connect %s:%d", m_Host.c_str(), m_Port);
+    if (m_EventLoop.isRunning()) {
+        log::assertionFailed(__FILE__, __LINE__, "m_WorkerThread == 0");
     }
-    boost::system::error_code error;
-    const auto endpoints =
-        tcp::resolver(m_EventLoop).resolve(m_Host, std::to_string(m_Port), tcp::resolver::numeric_service, error);
-    if (error) {
-        if (isLogged) {
-            m_Log.error("resolver.resolve(): %s", error.message().c_str());
-        }
-        retryLater();
-        return;
-    }
-    boost::asio::async_connect(
-        m_Connecting, endpoints, [this, isLogged](const boost::system::error_code& error, const tcp::endpoint&) {
-            if (!error) {
-                connected();
-                return;
-            }
-            if (isLogged) {
-                m_Log.warn("failed to connect to %s:%d (%s)", m_Host.c_str(), m_Port, error.message().c_str());
-            }
-            retryLater();
+    m_EventLoop.start(
+        [this] {
+            m_Limiters.emplace();
+            resolveAndConnect();
+        },
+        [this] {
+            m_State = State::stopped;
+            m_RetryTimer.cancel();
+            boost::system::error_code ignored;
+            m_Connecting.close(ignored);
+            disconnect();
         });
 }
 
+void SocketClientAdapter::stop() {
+    if (!m_EventLoop.isRunning()) {
+        log::assertionFailed(__FILE__, __LINE__, "m_WorkerThread != 0");
+    }
+    m_EventLoop.stop();
+}
+
+void SocketClientAdapter::flush(std::chrono::milliseconds timeout) {
+    boost::asio::post(m_EventLoop.context(), [this] {
+        // With the addresses of the last attempt: a name service may take much longer than the time-out.
+        if (m_State == State::pausing && !m_Endpoints.empty()) {
+            m_RetryTimer.cancel();
+            connect();
+        }
+    });
+    m_EventLoop.waitUntil(
+        [this] { return m_State == State::connected ? !connection()->isWriting() : m_State != State::connecting; },
+        timeout);
+}
+
+void SocketClientAdapter::resolveAndConnect() {
+    m_Log.debug(&m_Limiters->attempts, "Try connect %s:%d", m_Host.c_str(), m_Port);
+    boost::system::error_code error;
+    m_Endpoints = tcp::resolver(m_EventLoop.context())
+                      .resolve(m_Host, std::to_string(m_Port), tcp::resolver::numeric_service, error);
+    if (error) {
+        m_Log.error(&m_Limiters->failures, "resolver.resolve(): %s", error.message().c_str());
+        retryLater();
+    } else {
+        connect();
+    }
+}
+
+void SocketClientAdapter::connect() {
+    m_State = State::connecting;
+    boost::asio::async_connect(m_Connecting, m_Endpoints,
+                               [this](const boost::system::error_code& error, const tcp::endpoint&) {
+                                   if (m_State != State::connecting) {
+                                       return;
+                                   }
+                                   if (error) {
+                                       m_Log.warn(&m_Limiters->failures, "failed to connect to %s:%d (%s)",
+                                                  m_Host.c_str(), m_Port, error.message().c_str());
+                                       retryLater();
+                                   } else {
+                                       connected();
+                                   }
+                               });
+}
+
 void SocketClientAdapter::connected() {
-    m_Attempts = 0;
     m_Log.debug("Connected to %s:%d", m_Host.c_str(), m_Port);
+    m_Limiters.emplace();
     const auto connection =
         std::make_shared<SocketConnection>(std::move(m_Connecting), m_QueueLimit, SocketConnection::Sending::queued);
-    connection->start([](std::string_view) { return true; },
-                      [this] {
-                          setConnection(nullptr);
-                          retryLater();
-                      });
-    setConnection(connection);
-    m_Connected();
+    connection->start(
+        [this](std::string_view data) {
+            IClientStreamReceiver* const receiver = m_Receiver;
+            return !receiver || receiver->receive(data);
+        },
+        [this] {
+            retryLater();
+            disconnect();
+        });
+    exchangeConnection(connection);
+    m_State = State::connected;
+    if (IClientStreamReceiver* const receiver = m_Receiver) {
+        receiver->connected();
+    }
+}
+
+void SocketClientAdapter::disconnect() {
+    const auto connection = exchangeConnection(nullptr);
+    if (!connection) {
+        return;
+    }
+    if (const boost::system::error_code error = connection->shutDown()) {
+        m_Log.error("socket.shutdown error: %s", error.message().c_str());
+    }
+    if (IClientStreamReceiver* const receiver = m_Receiver) {
+        receiver->disconnected();
+    }
 }
 
 void SocketClientAdapter::retryLater() {
+    m_State = State::pausing;
     m_RetryTimer.expires_after(std::chrono::seconds(1));
-    m_RetryTimer.async_wait([this](const boost::system::error_code&) { connect(); });
+    m_RetryTimer.async_wait([this](const boost::system::error_code& error) {
+        if (!error && m_State == State::pausing) {
+            resolveAndConnect();
+        }
+    });
 }
 
-bool SocketClientAdapter::isConnected() const {
-    return getConnection() != nullptr;
+bool SocketClientAdapter::isRunning() const {
+    return connection() != nullptr;
 }
 
 bool SocketClientAdapter::send(std::string bytes) {
-    const auto connection = getConnection();
-    return connection && connection->send(std::move(bytes));
+    const auto open = connection();
+    return open && open->send(std::move(bytes));
 }
 
-void SocketClientAdapter::setConnection(std::shared_ptr<SocketConnection> connection) {
+std::shared_ptr<SocketConnection> SocketClientAdapter::exchangeConnection(
+    std::shared_ptr<SocketConnection> connection) {
     const std::lock_guard lock(m_Mutex);
-    m_Connection = std::move(connection);
+    return std::exchange(m_Connection, std::move(connection));
 }
 
-std::shared_ptr<SocketConnection> SocketClientAdapter::getConnection() const {
+std::shared_ptr<SocketConnection> SocketClientAdapter::connection() const {
     const std::lock_guard lock(m_Mutex);
     return m_Connection;
 }

@@ -3,6 +3,8 @@
 #include <boost/asio/ip/tcp.hpp>
 
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <functional>
 #include <memory>
@@ -14,42 +16,55 @@
 namespace qo::base::ipc {
 
 /// An open TCP connection of one of the two adapters: hands on the bytes that arrive, and writes those it is given,
-/// each piece whole and in order. Reading and the callbacks run on the adapter's thread; send() may be called from any
-/// thread.
+/// each piece whole and in order. send() is thread-safe; everything else belongs to the adapter's thread.
 class SocketConnection : public std::enable_shared_from_this<SocketConnection> {
 public:
-    using Received = std::function<bool(std::string_view data)>;  // false ends the connection
-    using Closed = std::function<void()>;
+    using Received = std::function<bool(std::string_view data)>;  // false ends the reading
+    using Ended = std::function<void()>;
 
-    /// What sending does with the calling thread: let it go on while the bytes wait in a queue, or hold it until the
-    /// peer's side has taken them.
+    /// Whether send() queues the bytes, or waits until the operating system has taken them.
     enum class Sending { queued, blocking };
 
-    /// queueLimit: the most pieces that wait for a peer that doesn't read; what comes on top is refused.
+    /// A blocking send that takes longer ends the connection.
+    static constexpr std::chrono::seconds blockingTimeout{1};
+
+    /// `queueLimit` is the number of pieces that may wait for a slow peer; send() refuses more.
     SocketConnection(boost::asio::ip::tcp::socket socket, std::size_t queueLimit, Sending sending);
 
-    /// closed is called once, when the peer has gone or received has returned false.
-    void start(Received received, Closed closed);
+    /// Starts reading. `ended` is called when the connection is of no more use: call shutDown() then.
+    void start(Received received, Ended ended);
+
+    /// No callback comes afterwards. Queued bytes are lost.
+    boost::system::error_code shutDown();
 
     bool send(std::string bytes);
 
+    /// Whether queued bytes haven't reached the operating system yet.
+    bool isWriting() const;
+
+    /// Whether a blocking send has timed out.
+    bool hasStalled() const { return m_HasStalled; }
+
 private:
     void read();
-    void shutDown();  // ends the reading, and with it the connection
+    void handleRead(const boost::system::error_code& error, std::size_t length);
     void writeQueued();
-    bool sendBlocking(const std::string& bytes);
+    bool sendBlocking(std::string_view bytes);
+    void abandon();
 
-    /// Shut down by the adapter's thread, closed by whoever is the last to let go: a blocked sender may still be in it.
+    /// Closed only by the destructor: another thread may still be in a blocking send.
     boost::asio::ip::tcp::socket m_Socket;
     const std::size_t m_QueueLimit;
     const Sending m_Sending;
+    std::atomic<bool> m_HasStalled = false;
 
-    /// Used by the adapter's thread alone.
+    // The adapter's thread alone.
     Received m_Received;
-    Closed m_Closed;
+    Ended m_Ended;
+    bool m_IsShutDown = false;
     std::array<char, 2048> m_ReadBuffer;
 
-    std::mutex m_Mutex;                  // guards what follows, and a blocking write
+    mutable std::mutex m_Mutex;          // guards what follows, and serialises blocking sends
     std::vector<std::string> m_Queued;   // not yet given to the socket
     std::size_t m_QueuedSize = 0;        // of all of them, in bytes
     std::vector<std::string> m_Writing;  // changed only while no write is in flight

@@ -1,33 +1,16 @@
-#include "EventLoop.h"
 #include "SocketConnection.h"
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/ipc/SocketServerAdapter.h>
+#include <qo/base/log/Assertion.h>
 #include <qo/base/strings/Text.h>
 
-#include <chrono>
+#include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace qo::base::ipc {
 
 using boost::asio::ip::tcp;
-
-namespace {
-
-// The words "async" and "async_queue" mean the same: a queue for each connection.
-bool isBlockingConfigured(const log::ContextStandard& log) {
-    const std::string mode = strings::toLower(
-        config::Configuration::getSection("main").getValue("socket_transfer_mode").getString(0, "async_queue"));
-    if (mode == "async_thread") {
-        log.error("m_TransferMode != STM_ASYNC_THREAD: not implemented, using async_queue");
-    } else if (mode != "sync" && mode != "async" && mode != "async_queue") {
-        log.debug("Unknown value for socket_transfer_mode: %s", mode.c_str());
-    }
-    return mode == "sync";
-}
-
-}  // namespace
 
 std::unique_ptr<SocketServerAdapter> SocketServerAdapter::create(const std::type_info& owner, std::uint16_t port,
                                                                  std::size_t queueLimit) {
@@ -44,66 +27,140 @@ std::unique_ptr<SocketServerAdapter> SocketServerAdapter::create(const std::type
 SocketServerAdapter::SocketServerAdapter(const log::ContextStandard& log, std::uint16_t port, std::size_t queueLimit)
     : m_Log(log),
       m_QueueLimit(queueLimit),
-      m_IsBlocking(isBlockingConfigured(log)),
-      m_EventLoop(1),
-      m_Acceptor(m_EventLoop, tcp::endpoint(tcp::v4(), port)),
-      m_RetryTimer(m_EventLoop) {}
+      m_TransferMode(readTransferMode()),
+      m_EventLoop(log),
+      m_Acceptor(m_EventLoop.context(), tcp::endpoint(tcp::v4(), port)),
+      m_Port(m_Acceptor.local_endpoint().port()),
+      m_RetryTimer(m_EventLoop.context()) {
+    m_Log.debug("Start BoostSocketServerAdapter on port %u transfer mode %d", port, m_TransferMode);
+}
+
+SocketServerAdapter::TransferMode SocketServerAdapter::readTransferMode() const {
+    const std::string mode = strings::toLower(
+        config::Configuration::getSection("main").getValue("socket_transfer_mode").getString(0, "async_queue"));
+    if (mode == "sync") {
+        return STM_SYNC;
+    }
+    if (mode == "async") {
+        return STM_ASYNC;
+    }
+    if (mode == "async_thread") {
+        m_Log.error("m_TransferMode != STM_ASYNC_THREAD: not implemented, using async_queue");
+    } else if (mode != "async_queue") {
+        m_Log.debug("Unknown value for socket_transfer_mode: %s", mode.c_str());
+    }
+    return STM_ASYNC_QUEUE;
+}
 
 SocketServerAdapter::~SocketServerAdapter() {
-    m_EventLoop.stop();
-    if (m_Thread.joinable()) {
-        m_Thread.join();
+    stop();
+}
+
+void SocketServerAdapter::start(IServerStreamReceiver& receiver, bool runThread) {
+    if (m_Receiver) {
+        log::assertionFailed(__FILE__, __LINE__, "m_Server == 0");
+    }
+    m_Receiver = &receiver;
+    m_Log.debug("Start BoostSocketServerAdapter Server on port %u", m_Port);
+    if (runThread) {
+        runServiceThread();
     }
 }
 
-void SocketServerAdapter::start(IServerStreamReceiver& receiver) {
-    m_Log.debug("Start BoostSocketServerAdapter Server on port %u", getPort());
-    m_Receiver = &receiver;
-    accept();
-    // An accept or a pause is always pending, so the loop ends only when told to.
-    m_Thread = std::thread([this] { runEventLoop(m_EventLoop, m_Log.getName()); });
+void SocketServerAdapter::runServiceThread() {
+    QO_ASSERT(m_Receiver);
+    if (m_EventLoop.isRunning()) {
+        return;
+    }
+    m_Log.debug("runServiceThread");
+    m_EventLoop.start(
+        [this] {
+            m_IsServing = true;
+            startAccept();
+        },
+        [this] { closeAll(); });
 }
 
-void SocketServerAdapter::accept() {
-    m_Acceptor.async_accept(
-        [this, client = m_NextClient++](const boost::system::error_code& error, tcp::socket socket) {
-            if (!error) {
-                accepted(client, std::move(socket));
-                accept();
-                return;
-            }
+void SocketServerAdapter::stop() {
+    m_EventLoop.stop();
+}
+
+void SocketServerAdapter::flush(std::chrono::milliseconds timeout) {
+    m_EventLoop.waitUntil(
+        [this] {
+            const Connections open = connections();
+            return std::none_of(open.begin(), open.end(), [](const auto& entry) { return entry.second->isWriting(); });
+        },
+        timeout);
+}
+
+void SocketServerAdapter::startAccept() {
+    const unsigned client = m_NextClient++;
+    m_Log.debug("startAccept() on client %u", client);
+    m_Acceptor.async_accept([this, client](const boost::system::error_code& error, tcp::socket socket) {
+        if (!m_IsServing) {
+            return;
+        }
+        if (error) {
             m_Log.error("handleAccept() for client %u '%s'", client, error.message().c_str());
-            // Most likely the process has run out of descriptors, which trying again at once doesn't mend.
-            m_RetryTimer.expires_after(std::chrono::seconds(1));
-            m_RetryTimer.async_wait([this](const boost::system::error_code&) { accept(); });
-        });
+            acceptLater();
+        } else {
+            handleAccept(client, std::move(socket));
+        }
+    });
 }
 
-void SocketServerAdapter::accepted(unsigned client, tcp::socket socket) {
+// Most likely the process has run out of descriptors; trying again at once would spin.
+void SocketServerAdapter::acceptLater() {
+    m_RetryTimer.expires_after(std::chrono::seconds(1));
+    m_RetryTimer.async_wait([this](const boost::system::error_code&) {
+        if (m_IsServing) {
+            startAccept();
+        }
+    });
+}
+
+void SocketServerAdapter::handleAccept(unsigned client, tcp::socket socket) {
     m_Log.debug("handleAccept() for client %u", client);
+    startAccept();
     const auto connection = std::make_shared<SocketConnection>(
         std::move(socket), m_QueueLimit,
-        m_IsBlocking ? SocketConnection::Sending::blocking : SocketConnection::Sending::queued);
+        m_TransferMode == STM_SYNC ? SocketConnection::Sending::blocking : SocketConnection::Sending::queued);
     {
         const std::lock_guard lock(m_Mutex);
         m_Connections.emplace(client, connection);
     }
-    m_Receiver->clientConnected(client);
     connection->start([this, client](std::string_view data) { return m_Receiver->receive(client, data); },
-                      [this, client] { closed(client); });
+                      [this, client] { removeConnection(client); });
+    m_Receiver->clientConnected(client);
 }
 
-void SocketServerAdapter::closed(unsigned client) {
-    {
-        const std::lock_guard lock(m_Mutex);
-        m_Connections.erase(client);
+void SocketServerAdapter::removeConnection(unsigned client) {
+    std::unique_lock lock(m_Mutex);
+    const auto connection = std::move(m_Connections.extract(client).mapped());
+    lock.unlock();
+    connection->shutDown();
+    if (connection->hasStalled()) {
+        m_Log.warn("Client %u doesn't read, its connection is closed", client);
     }
     m_Receiver->clientDisconnected(client);
 }
 
-std::uint16_t SocketServerAdapter::getPort() const {
+void SocketServerAdapter::closeAll() {
+    m_IsServing = false;
+    m_RetryTimer.cancel();
     boost::system::error_code ignored;
-    return m_Acceptor.local_endpoint(ignored).port();
+    m_Acceptor.cancel(ignored);
+    const std::lock_guard lock(m_Mutex);
+    for (const auto& [client, connection] : m_Connections) {
+        connection->shutDown();
+    }
+    m_Connections.clear();
+}
+
+SocketServerAdapter::Connections SocketServerAdapter::connections() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Connections;
 }
 
 std::size_t SocketServerAdapter::getClientCount() const {
@@ -112,27 +169,18 @@ std::size_t SocketServerAdapter::getClientCount() const {
 }
 
 void SocketServerAdapter::send(unsigned client, std::string bytes) {
-    std::shared_ptr<SocketConnection> connection;
-    {
-        const std::lock_guard lock(m_Mutex);
-        const auto found = m_Connections.find(client);
-        if (found == m_Connections.end()) {
-            return;
-        }
-        connection = found->second;
+    std::unique_lock lock(m_Mutex);
+    const auto found = m_Connections.find(client);
+    if (found == m_Connections.end()) {
+        return;
     }
+    const auto connection = found->second;
+    lock.unlock();
     connection->send(std::move(bytes));
 }
 
 void SocketServerAdapter::sendToAll(const std::string& bytes) {
-    std::vector<std::shared_ptr<SocketConnection>> connections;
-    {
-        const std::lock_guard lock(m_Mutex);
-        for (const auto& [client, connection] : m_Connections) {
-            connections.push_back(connection);
-        }
-    }
-    for (const auto& connection : connections) {
+    for (const auto& [client, connection] : connections()) {
         connection->send(bytes);
     }
 }

@@ -4,9 +4,10 @@
 #include "DltLibraryLogger.h"
 #include "DltStreamLogger.h"
 
-#include <qo/base/log/IPCLogFraming.h>
+#include <qo/base/log/IPCLogClient.h>
 #include <qo/base/log/Level.h>
 #include <qo/base/log/LogFileStream.h>
+#include <qo/base/log/LogSocketClient.h>
 #include <qo/base/log/LogSocketServer.h>
 #include <qo/base/log/MessageLogger.h>
 #include <qo/base/log/Settings.h>
@@ -81,16 +82,14 @@ bool LoggerImplementation::useTcpServer(std::uint16_t port, bool withStorageHead
 }
 
 bool LoggerImplementation::useTcpClient(const std::string& host, std::uint16_t port, bool withStorageHeader) {
-    return useClient(host, port, dltFraming(withStorageHeader));
+    auto adapter = ipc::SocketClientAdapter::create(typeid(Logger), host, port, m_Options.bufferSize + socketReserve);
+    return adapter &&
+           useStream(std::make_unique<LogSocketClient>(*m_Queue, std::move(adapter), dltFraming(withStorageHeader)));
 }
 
 bool LoggerImplementation::useIpcClient(const std::string& host, std::uint16_t port) {
-    return useClient(host, port, IPCLogFraming());
-}
-
-bool LoggerImplementation::useClient(const std::string& host, std::uint16_t port, LogSocketClient::Framing framing) {
     auto adapter = ipc::SocketClientAdapter::create(typeid(Logger), host, port, m_Options.bufferSize + socketReserve);
-    return adapter && useStream(std::make_unique<LogSocketClient>(*m_Queue, std::move(adapter), std::move(framing)));
+    return adapter && useStream(std::make_unique<IPCLogClient>(*m_Queue, std::move(adapter)));
 }
 
 bool LoggerImplementation::useDaemon(const std::string& path) {

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <qo/base/log/DltFraming.h>
 #include <qo/base/log/IMessageLogger.h>
 #include <qo/base/log/IPCLogServer.h>
 #include <qo/base/log/LogCallbackStream.h>
 #include <qo/base/log/LogContentQueue.h>
-#include <qo/base/log/LogSocketClient.h>
 #include <qo/base/log/Logger.h>
 
 #include <cstddef>
@@ -39,7 +39,6 @@ public:
     const LogContentQueue& queue() const { return *m_Queue; }
 
 private:
-    bool useClient(const std::string& host, std::uint16_t port, LogSocketClient::Framing framing);
     bool useStream(std::unique_ptr<ILogStream> stream, std::size_t recordSize = LogContentQueue::maxRecordSize);
     DltFraming dltFraming(bool withStorageHeader) const { return {withStorageHeader, m_Options.ecuId}; }
 

@@ -11,6 +11,10 @@ LogContentQueue::~LogContentQueue() {
 }
 
 void LogContentQueue::setStream(std::unique_ptr<ILogStream> stream) {
+    // Without the lock: the stream's thread may still have to flush this queue.
+    if (m_Stream) {
+        m_Stream->finish(finishTimeout);
+    }
     bool mustFlush = false;
     {
         const std::lock_guard lock(m_Mutex);
@@ -51,20 +55,20 @@ std::string LogContentQueue::takeOldest() {
 }
 
 void LogContentQueue::flushQueued() {
-    std::size_t saved = 0;
+    unsigned saved = 0;
     unsigned lost = 0;
     {
         const std::lock_guard lock(m_Mutex);
-        saved = m_Kept.size();
+        if (!m_Stream) {
+            return;  // the stream was quicker than setStream, which will flush
+        }
+        for (; !m_Kept.empty() && m_Stream->isConnected(); ++saved) {
+            m_Stream->write(takeOldest());
+        }
         lost = std::exchange(m_Lost, 0);
     }
-    // Without the lock: this line comes back here as a record, through the locks of the logging system.
-    m_Log.debug("Queue saved:%u lost:%u", static_cast<unsigned>(saved), lost);
-
-    const std::lock_guard lock(m_Mutex);
-    while (!m_Kept.empty() && m_Stream && m_Stream->isConnected()) {
-        m_Stream->write(takeOldest());
-    }
+    // This line comes back here as a record: so without the lock, and only now that it can't displace a kept one.
+    m_Log.debug("Queue saved:%u lost:%u", saved, lost);
 }
 
 bool LogContentQueue::isStreamConnected() const {

@@ -5,10 +5,12 @@
 namespace qo::base::log {
 
 LogSocketClient::LogSocketClient(LogContentQueue& queue, std::unique_ptr<ipc::SocketClientAdapter> adapter,
-                                 Framing framing)
-    : m_Framing(std::move(framing)),
+                                 DltFraming framing)
+    : m_Queue(queue),
+      m_Framing(std::move(framing)),
       m_Adapter(std::move(adapter)) {
-    m_Adapter->start([&queue] { queue.flushQueued(); });
+    m_Adapter->setReceiver(this);
+    m_Adapter->start();
 }
 
 }  // namespace qo::base::log

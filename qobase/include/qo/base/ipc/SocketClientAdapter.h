@@ -1,71 +1,97 @@
 #pragma once
 
+#include <qo/base/ipc/EventLoop.h>
+#include <qo/base/ipc/IClientStreamReceiver.h>
+#include <qo/base/ipc/IClientStreamSender.h>
 #include <qo/base/log/Context.h>
+#include <qo/base/log/Limiter.h>
 
-#include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
-#include <thread>
 #include <typeinfo>
 
 namespace qo::base::ipc {
 
 class SocketConnection;
 
-/// Keeps one outgoing TCP connection alive, on a thread of its own, from start() to its destruction: after a failure or
-/// a lost connection it tries again a second later. What the peer sends is dropped.
+/// Keeps one outgoing TCP connection alive, on a thread of its own: after a failed attempt or a lost connection it
+/// tries again a second later.
 ///
 ///     auto adapter = SocketClientAdapter::create(typeid(Owner), "localhost", 3490);
-///     adapter->start([] { /* connected, on the adapter's thread */ });
-///     adapter->send(bytes);  // from any thread
-class SocketClientAdapter {
+///     adapter->setReceiver(&receiver);  // an IClientStreamReceiver
+///     adapter->start();
+///     adapter->send("hello");  // false until receiver.connected()
+///
+/// send and isRunning are thread-safe. Call the rest from one thread at a time, and not from the receiver's callbacks.
+class SocketClientAdapter final : public IClientStreamSender {
 public:
-    /// queueLimit: the most sends that wait for a peer that doesn't read.
-    /// Null when the system has no resources for it; the reason is logged under the owner's name.
+    /// `queueLimit` is the number of sends that may wait for a slow peer. Null if the system has no resources left; the
+    /// reason is logged under the owner's name.
     static std::unique_ptr<SocketClientAdapter> create(const std::type_info& owner, const std::string& host,
-                                                       std::uint16_t port, std::size_t queueLimit);
+                                                       std::uint16_t port, std::size_t queueLimit = 5000);
+
+    /// Stops without a further callback.
     ~SocketClientAdapter();
 
-    void start(std::function<void()> connected);
+    /// Keep the receiver alive until the adapter has stopped.
+    void setReceiver(IClientStreamReceiver* receiver) { m_Receiver = receiver; }
 
-    bool isConnected() const;
+    void start();
 
-    /// Never waits. False when there is no connection or too much is waiting; the bytes are lost then.
-    bool send(std::string bytes);
+    /// Closes the connection and joins the thread; what waits to be sent is lost. start() may follow.
+    void stop();
+
+    /// Waits, for `timeout` at most, until the operating system has taken all that was sent. Without a connection it
+    /// waits for one more attempt, and for what the receiver sends when that succeeds.
+    void flush(std::chrono::milliseconds timeout);
+
+    /// True while there is a connection.
+    bool isRunning() const;
+
+    /// Never waits. False if there is no connection or too much is waiting.
+    bool send(std::string bytes) override;
 
 private:
     SocketClientAdapter(const log::ContextStandard& log, const std::string& host, std::uint16_t port,
                         std::size_t queueLimit);
 
+    void resolveAndConnect();
     void connect();
     void connected();
+    void disconnect();
     void retryLater();
-    void setConnection(std::shared_ptr<SocketConnection> connection);
-    std::shared_ptr<SocketConnection> getConnection() const;
+    std::shared_ptr<SocketConnection> exchangeConnection(std::shared_ptr<SocketConnection> connection);
+    std::shared_ptr<SocketConnection> connection() const;
 
     const log::ContextStandard m_Log;
     const std::string m_Host;
     const std::uint16_t m_Port;
     const std::size_t m_QueueLimit;
+    std::atomic<IClientStreamReceiver*> m_Receiver = nullptr;
+    EventLoop m_EventLoop;
 
-    /// Used by the adapter's thread alone once it runs.
-    std::function<void()> m_Connected;
-    unsigned m_Attempts = 0;  // since the last connection
-    boost::asio::io_context m_EventLoop;
+    // The adapter's thread alone.
+    enum class State { stopped, connecting, connected, pausing } m_State = State::stopped;
+    struct Limiters {
+        log::LimitExponentially attempts;
+        log::LimitExponentially failures;
+    };
+    std::optional<Limiters> m_Limiters;  // new for each outage
+    boost::asio::ip::tcp::resolver::results_type m_Endpoints;
     boost::asio::ip::tcp::socket m_Connecting;
     boost::asio::steady_timer m_RetryTimer;
 
     mutable std::mutex m_Mutex;                      // guards m_Connection
     std::shared_ptr<SocketConnection> m_Connection;  // null while there is none
-
-    std::thread m_Thread;
 };
 
 }  // namespace qo::base::ipc

@@ -6,15 +6,14 @@
 
 namespace qo::base::log {
 
-/// Makes complete DLT messages out of records, for one stream: puts the first four bytes of the standard header in
-/// front of each, with a counter of its own, and the storage header in front of that where a file wants it. Used by one
-/// thread at a time.
+/// Turns the records of one stream into DLT messages: prepends the first four bytes of the standard header, with the
+/// stream's message counter, and optionally a storage header. Use it from one thread at a time.
 class DltFraming {
 public:
-    /// ecuId: for the storage header; its first four characters count.
+    /// The first four characters of `ecuId` go into the storage header.
     DltFraming(bool withStorageHeader, std::string_view ecuId);
 
-    /// record: at most LogContentQueue::maxRecordSize bytes.
+    /// `record` must not be longer than LogContentQueue::maxRecordSize.
     std::string operator()(std::string_view record);
 
 private:

@@ -1,21 +1,24 @@
 #pragma once
 
+#include <chrono>
 #include <string_view>
 
 namespace qo::base::log {
 
-/// A place where log records go: a file, a callback, peers over TCP. LogContentQueue owns it and calls it, one call at
-/// a time. A record is the body of one DLT message, from the ECU id on; the stream adds what its kind of frame needs.
+/// A destination of log records: a file, a callback, peers over TCP. A record is the body of one DLT message, from the
+/// ECU id on; the stream frames it. A LogContentQueue owns the stream and serialises isConnected and write.
 class ILogStream {
 public:
     virtual ~ILogStream() = default;
 
-    /// Whether a record written now would be delivered. A stream that becomes connected later calls
-    /// LogContentQueue::flushQueued() from its own thread.
+    /// Whether a record written now would be delivered. When that becomes true, call LogContentQueue::flushQueued().
     virtual bool isConnected() const = 0;
 
-    /// Never waits for a slow reader, except where the configuration asks for it.
+    /// Don't wait for a slow reader, unless the configuration asks for it.
     virtual void write(std::string_view record) = 0;
+
+    /// Called before the stream is destroyed, while records may still be written: deliver what waits, within `timeout`.
+    virtual void finish(std::chrono::milliseconds /*timeout*/) {}
 };
 
 }  // namespace qo::base::log

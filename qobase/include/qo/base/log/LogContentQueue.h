@@ -1,8 +1,10 @@
 #pragma once
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/DltFormat.h>
 #include <qo/base/log/ILogStream.h>
 
+#include <chrono>
 #include <cstddef>
 #include <deque>
 #include <memory>
@@ -13,31 +15,34 @@
 namespace qo::base::log {
 
 /// Passes log records on to a stream while it is connected, and otherwise keeps the newest ones for it.
-/// Any thread may call it; records leave in the order in which they came.
+/// Records leave in the order in which they came. Thread-safe, except setStream.
 ///
-/// A stream's own thread logs too, and may for a moment hold the last reference to the queue. So whoever set the stream
-/// takes it away again, with setStream(nullptr), before letting go of the queue.
+/// Call setStream(nullptr) before you release a shared queue: the stream's thread logs too, so it could otherwise drop
+/// the last reference and have to join itself.
 class LogContentQueue {
 public:
     /// A DLT message counts its length, four bytes of header included, in 16 bits. Longer records are lost.
-    static constexpr std::size_t maxRecordSize = 65531;
+    static constexpr std::size_t maxRecordSize = UINT16_MAX - dlt::startSize;
 
-    /// The oldest records go earlier than the capacity says when all together are larger than this.
+    /// The most bytes that are kept, whatever the capacity.
     static constexpr std::size_t maxKeptSize = 16 * 1024 * 1024;
 
-    /// capacity: how many records are kept.
+    /// How long a stream that is taken away may go on delivering.
+    static constexpr std::chrono::seconds finishTimeout{1};
+
+    /// `capacity` is the number of records that are kept.
     explicit LogContentQueue(unsigned capacity);
     ~LogContentQueue();
 
     LogContentQueue(const LogContentQueue&) = delete;
     LogContentQueue& operator=(const LogContentQueue&) = delete;
 
-    /// The old stream is gone when this returns.
+    /// Lets the old stream finish, and destroys it. Call it from one thread at a time.
     void setStream(std::unique_ptr<ILogStream> stream);
 
     void write(std::string_view record);
 
-    /// Called by a stream that has just become connected: reports what was kept and lost, and delivers it.
+    /// For a stream that has just connected: delivers the kept records, then logs how many were kept and lost.
     void flushQueued();
 
     std::size_t queuedCount() const;
@@ -46,7 +51,7 @@ public:
 private:
     std::string takeOldest();
 
-    ContextStandard m_Log;
+    const ContextStandard m_Log;
     const std::size_t m_Capacity;
 
     /// Guards what follows, and lets one thread at a time into the stream. Recursive, because the application's

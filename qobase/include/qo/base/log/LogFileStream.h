@@ -8,8 +8,8 @@
 
 namespace qo::base::log {
 
-/// Writes the log into a file, in place of what the file held. Each record is in the file at once, so that a crash
-/// loses none. Without the file, logging goes on and the records are lost.
+/// Writes the log into a file, replacing its content. Flushes after each record, so that a crash loses none. If the
+/// file can't be opened, that is logged and all records are dropped.
 class LogFileStream final : public ILogStream {
 public:
     LogFileStream(const std::string& path, DltFraming framing);

@@ -1,29 +1,32 @@
 #pragma once
 
 #include <qo/base/ipc/SocketClientAdapter.h>
+#include <qo/base/log/DltFraming.h>
 #include <qo/base/log/ILogStream.h>
 #include <qo/base/log/LogContentQueue.h>
 
-#include <functional>
 #include <memory>
-#include <string>
 
 namespace qo::base::log {
 
-/// Writes the log to one peer over TCP: as DLT messages with a DltFraming, or to another process's IPCLogServer with an
-/// IPCLogFraming.
-class LogSocketClient final : public ILogStream {
+/// Writes the log, as DLT messages, to one TCP server. Ignores what the server sends.
+class LogSocketClient final : public ILogStream, private ipc::IClientStreamReceiver {
 public:
-    using Framing = std::function<std::string(std::string_view record)>;
+    /// Starts the adapter. Give this stream to `queue` afterwards.
+    LogSocketClient(LogContentQueue& queue, std::unique_ptr<ipc::SocketClientAdapter> adapter, DltFraming framing);
+    ~LogSocketClient() override { m_Adapter->stop(); }
 
-    /// queue: the one that gets this stream.
-    LogSocketClient(LogContentQueue& queue, std::unique_ptr<ipc::SocketClientAdapter> adapter, Framing framing);
-
-    bool isConnected() const override { return m_Adapter->isConnected(); }
+    bool isConnected() const override { return m_Adapter->isRunning(); }
     void write(std::string_view record) override { m_Adapter->send(m_Framing(record)); }
+    void finish(std::chrono::milliseconds timeout) override { m_Adapter->flush(timeout); }
 
 private:
-    const Framing m_Framing;
+    void connected() override { m_Queue.flushQueued(); }
+    bool receive(std::string_view) override { return true; }
+    void disconnected() override {}
+
+    LogContentQueue& m_Queue;
+    DltFraming m_Framing;
     const std::unique_ptr<ipc::SocketClientAdapter> m_Adapter;
 };
 

@@ -13,11 +13,13 @@ namespace qo::base::log {
 /// go to the first.
 class LogSocketServer final : public ILogStream, private ipc::IServerStreamReceiver {
 public:
-    /// queue: the one that gets this stream.
+    /// Starts the adapter. Give this stream to `queue` afterwards.
     LogSocketServer(LogContentQueue& queue, std::unique_ptr<ipc::SocketServerAdapter> adapter, DltFraming framing);
+    ~LogSocketServer() override { m_Adapter->stop(); }
 
     bool isConnected() const override { return m_Adapter->getClientCount() > 0; }
     void write(std::string_view record) override { m_Adapter->sendToAll(m_Framing(record)); }
+    void finish(std::chrono::milliseconds timeout) override { m_Adapter->flush(timeout); }
 
 private:
     void clientConnected(unsigned client) override;
@@ -27,7 +29,7 @@ private:
     const ContextStandard m_Log{typeid(LogSocketServer)};
     LogContentQueue& m_Queue;
     DltFraming m_Framing;
-    const std::unique_ptr<ipc::SocketServerAdapter> m_Adapter;  // last: its thread uses the others
+    const std::unique_ptr<ipc::SocketServerAdapter> m_Adapter;
 };
 
 }  // namespace qo::base::log
