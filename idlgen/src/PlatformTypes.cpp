@@ -69,8 +69,10 @@ ${shapes}
 }  // namespace qo::iface)";
 
 constexpr std::string_view shapeText = R"(
-QO_RECORD_SHAPE(${record},
-                ${fields});)";
+QO_RECORD_SHAPE(
+    ${record},
+    ${fields}
+);)";
 
 constexpr std::string_view enumeratorsText = R"(
 template <>

@@ -57,6 +57,7 @@ void writeArray(JsonWriter& writer, std::size_t count, WriteElement writeElement
 }
 
 void writeBytes(JsonWriter& writer, const Bytes& bytes) {
+    writer.expect(bytes.size() * std::size("255"));  // each with its comma
     writeArray(writer, bytes.size(), [&](std::size_t index) { writer.integer(bytes[index]); });
 }
 

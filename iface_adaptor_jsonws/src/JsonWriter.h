@@ -14,6 +14,13 @@ class JsonWriter {
 public:
     explicit JsonWriter(std::size_t expectedSize = 0) : m_Text(expectedSize, '\0') {}
 
+    /// Saves copying when up to that many more bytes are to come.
+    void expect(std::size_t size) {
+        if (size > LargestStep && m_Size + size > m_Text.capacity()) {
+            m_Text.reserve(m_Size + size + 2 * LargestStep);
+        }
+    }
+
     void raw(char character) {
         *room(1) = character;
         ++m_Size;
@@ -54,6 +61,10 @@ public:
     std::string take();
 
 private:
+    // The text grows in steps, so that spare capacity isn't touched before it is needed.
+    static constexpr std::size_t SmallestStep = 128;
+    static constexpr std::size_t LargestStep = 16 * 1024;
+
     char* room(std::size_t size) {
         if (m_Text.size() - m_Size < size) {
             grow(size);
