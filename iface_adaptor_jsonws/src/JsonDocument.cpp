@@ -1,3 +1,5 @@
+#include "LargeMessages.h"
+
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 
 #include <json/reader.h>
@@ -156,6 +158,7 @@ private:
 };
 
 JsonDocument::JsonDocument(std::string_view text) {
+    noteMessageSize(text.size());
     try {
         if (read(text)) {
             return;
@@ -185,7 +188,7 @@ bool JsonDocument::read(std::string_view text) {
     if (!qo_rapidjson::Reader().Parse<flags>(stream, strict).IsError()) {
         return true;
     }
-    if (strict.isFull() || countSeparators(text) > MaxLenientValues) {
+    if (strict.isFull() || text.size() > MaxLenientSize || countSeparators(text) > MaxLenientValues) {
         return false;
     }
 

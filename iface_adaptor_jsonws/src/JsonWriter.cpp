@@ -1,5 +1,7 @@
 #include "JsonWriter.h"
 
+#include "LargeMessages.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -88,6 +90,7 @@ void JsonWriter::string(std::string_view value) {
 }
 
 std::string JsonWriter::take() {
+    noteMessageSize(m_Size);
     m_Text.resize(m_Size);
     return std::move(m_Text);
 }

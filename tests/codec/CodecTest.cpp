@@ -4,6 +4,7 @@
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/VicsOnHorizon.h>
 #include <qo/iface/mgr/com/corvane/framework/Cluster.h>
 #include <qo/iface/mgr/com/corvane/framework/WrapperCanControl.h>
+#include <qo/iface/mgr/com/corvane/navigation/DestinationMemoryInfos.h>
 #include <qo/iface/mgr/com/corvane/navigation/ExtHallProperties.h>
 #include <qo/iface/mgr/com/corvane/navigation/GuidanceInfos.h>
 #include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
@@ -13,6 +14,7 @@
 #include <gtest/gtest.h>
 #include <json/reader.h>
 
+#include <limits>
 #include <memory>
 #include <new>
 #include <string>
@@ -83,7 +85,36 @@ TEST(Codec, NumbersHaveTheRangeOfTheirType) {
         {reread<std::uint64_t>, "7.0", "7"},
         {reread<std::uint64_t>, "-1", refused},
         {reread<double>, "7", "7.0"},
+        {reread<std::int64_t>, "-1e3", "-1000"},
+        {reread<std::int64_t>, "9223372036854775808.0", refused},
         {reread<float>, "0.5"},
+        {reread<float>, "3.4028235e38", "3.4028234663852886e+38"},
+        {reread<float>, "3.4028236e38", refused},
+        {reread<float>, "-1e300", refused},
+    });
+}
+
+TEST(Codec, WhatJsonHasNoNumberForIsNull) {
+    using Limits = std::numeric_limits<float>;
+    const std::vector<double> numbers{Limits::infinity(), -Limits::infinity(), Limits::quiet_NaN()};
+    EXPECT_EQ(toJson(numbers).view(), "[null,null,null]");
+}
+
+TEST(Codec, OnlyAMarkedListTakesASingleElement) {
+    using Status = types::DestinationMemoryInfos::DestinationMemoryStatus;
+    const auto with = [](const char* items) {
+        Json::Value status = parse(toJson(Status()).view());
+        status["numberOfPreviousDestinationItems"] = parse(items);
+        return std::string(JsonText::of(status).view());
+    };
+    check({
+        {reread<Status>, with("7"), with("[7]")},
+        {reread<Status>, with("[7,8]")},
+        {reread<Status>, with("[]")},
+        {reread<Status>, with("-7"), refused},
+        {reread<Status>, with("null"), refused},
+        {reread<VicsOnHorizon::SetUpdateScopeArg>, R"({"addTiles":[],"clientId":7,"removeTiles":[7]})"},
+        {reread<VicsOnHorizon::SetUpdateScopeArg>, R"({"addTiles":[],"clientId":7,"removeTiles":7})", refused},
     });
 }
 
@@ -131,6 +162,8 @@ TEST(Codec, RecordsNeedEachOfTheirMembers) {
     check({
         {reread<Position>, R"({"latitude":1,"longitude":2,"more":3})", R"({"latitude":1.0,"longitude":2.0})"},
         {reread<Position>, R"({"latitude":1})", refused},
+        {reread<Position>, R"({"longitude":2,"latitude":"x","latitude":1})", R"({"latitude":1.0,"longitude":2.0})"},
+        {reread<Position>, R"({"latitude":1,"longitude":2,"latitude":null})", refused},
         {reread<Position>, "[1,2]", refused},
         {reread<Version>, R"({"MajorNum":1,"MinorNum":2,"MicroNum":300,"VersionString":"x"})", refused},
         {reread<Lifecycle::GetSystemVersionRes>, R"({"systemVersion":"x"})", refused},

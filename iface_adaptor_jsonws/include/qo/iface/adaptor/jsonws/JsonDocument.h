@@ -26,8 +26,10 @@ public:
     static constexpr std::size_t MaxValues = 10'000'000;
     /// Of those: strings, names of members, arrays, objects, and numbers that are negative, large or real.
     static constexpr std::size_t MaxWideValues = 1'000'000;
-    /// Commas and opening brackets in a text that isn't strict JSON. jsoncpp needs 100 bytes for each value.
+    /// For a text that isn't strict JSON: its commas and opening brackets, and its bytes. jsoncpp needs 100 bytes for
+    /// each value.
     static constexpr std::size_t MaxLenientValues = 250'000;
+    static constexpr std::size_t MaxLenientSize = 8 * 1024 * 1024;
 
     explicit JsonDocument(std::string_view text);
     ~JsonDocument();
