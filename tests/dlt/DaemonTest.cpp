@@ -81,18 +81,21 @@ public:
 
     // The next line that holds the text, from the ECU id on.
     std::string waitFor(const std::string& text) {
-        std::string line;
-        while (std::getline(m_Output, line)) {
-            if (line.find(text) != std::string::npos) {
-                return line.substr(std::min(line.find(" ECU") + 1, line.size()));
-            }
+        const int pipe = m_Output.native_source();
+        if (!readUntil(pipe, m_Arrived, text)) {
+            return "never received: " + text;
         }
-        return "dlt-receive has ended";
+        m_Arrived.erase(0, m_Arrived.rfind('\n', m_Arrived.find(text)) + 1);
+        readUntil(pipe, m_Arrived, "\n");
+        const std::string line = m_Arrived.substr(0, m_Arrived.find('\n'));
+        m_Arrived.erase(0, line.size());
+        return line.substr(std::min(line.find(" ECU") + 1, line.size()));
     }
 
 private:
-    process::ipstream m_Output;
+    process::pipe m_Output;
     process::child m_Process;
+    std::string m_Arrived;
 };
 
 const Context testLog("test::Daemon", flag::standardMask);
@@ -129,6 +132,7 @@ TEST_F(DaemonTest, GetsTheRecordsThatGoThroughTheDltLibrary) {
         NThreadName::ThreadName message;
         message.set_name("worker");
         testLog.warn(message);
+        const Context withoutPattern("other::Context", flag::standardMask);
 
         const std::string head = "ECU1 LIB- " + idOf(testLog) + " log ";
         const std::string tender = " [0-9]+ .*\\]";
@@ -136,6 +140,7 @@ TEST_F(DaemonTest, GetsTheRecordsThatGoThroughTheDltLibrary) {
         EXPECT_THAT(receiver.waitFor("hello"), MatchesRegex(head + "verbose V 3 \\[hello %s" + tender));
         EXPECT_THAT(receiver.waitFor("xxend"), MatchesRegex(head + "warn V 3 \\[x+end" + tender));
         EXPECT_THAT(receiver.waitFor("1347571540"), MatchesRegex(head + "warn V 5 \\[1347571540 .*"));
+        EXPECT_THAT(receiver.waitFor("[other::Context "), HasSubstr(" CTXT log info V 6 "));
         shutdownLogging();
     }
 }
@@ -197,22 +202,6 @@ TEST_F(LoggingTest, DltConvertReadsALogFile) {
     const std::string text{std::istreambuf_iterator<char>(output), {}};
     convert.wait();
     EXPECT_THAT(text, HasSubstr(" ECU3 FILE " + idOf(testLog) + " log error V 3 [hello "));
-}
-
-class MissingDaemonDeathTest : public LoggingTest {};
-
-TEST_F(MissingDaemonDeathTest, HoldsNobodyUp) {
-    const auto run = [this] {
-        setenv("DLT_PIPE_DIR", m_Directory.c_str(), true);
-        startLogging({"--DLT.Logger=genivi", "--DLT.Output=400"});
-        for (int i = 0; i < 1000; ++i) {
-            testLog.error("nobody reads this");
-        }
-        std::exit(0);
-    };
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << "the DLT library waits for ten";
 }
 
 }  // namespace

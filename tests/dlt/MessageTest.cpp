@@ -19,19 +19,24 @@ std::string read(std::string bytes) {
     std::string_view rest = bytes;
     const auto message = DltMessage::read(rest);
     EXPECT_EQ(rest.size(), message ? 0 : bytes.size());
-    return message ? toTextLine(*message) : "unreadable";
+    return message ? formatDltRecordLine(*message) : "unreadable";
 }
 
 TEST(DltMessage, ReadsHeaders) {
-    const std::string bytes = "DLT\x01" + std::string(12, 'x') + verbose(1, "\0\x02\0\0\x05\0a b\r\n"s) + "next";
+    const std::string bytes =
+        "DLT\x01\x02\x01\0\0\xe8\x03\0\0ST\0\0"s + verbose(1, "\0\x02\0\0\x05\0a b\r\n"s) + "next";
     std::string_view rest = bytes;
     const auto message = DltMessage::read(rest);
     ASSERT_TRUE(message);
     EXPECT_EQ(rest, "next");
+    ASSERT_TRUE(message->storageHeader);
+    EXPECT_EQ(message->storageHeader->seconds, 258);
+    EXPECT_EQ(message->storageHeader->microseconds, 1000);
+    EXPECT_EQ(message->storageHeader->ecuId, "ST");
     EXPECT_EQ(message->counter, 7);
     EXPECT_EQ(message->timestamp, 0x01020304);
     EXPECT_EQ(message->level, 4);
-    EXPECT_EQ(toTextLine(*message), "E:APP:CTX \"a b\"");
+    EXPECT_EQ(formatDltRecordLine(*message), "E:APP:CTX \"a b\"");
 }
 
 TEST(DltMessage, ShowsEveryKindOfArgument) {
@@ -51,10 +56,17 @@ TEST(DltMessage, ShowsEveryKindOfArgument) {
         {"\x84\0\0\0\0\0\0\0\0\0\xf8\x3f"s, "1.5"},
         {"\x22\x10\0\0\0\0\0\x3f\x0a\0\0\0\xfc\xff"s, "8"},  // -4 * 0.5 + 10
         {"\x20\x10\0\0\0\0\0\x3f\x0a\0\0\0"s, "10"},         // a number of no bytes
+        {"\0\x0a\0\0\x03\0\x02\0n\0xy\0"s, "xy"},            // with a name
+        {"\x11\x08\0\0\x02\0n\0\x01"s, "true"},
+        {"\x42\x08\0\0\x02\0\x03\0v\0km\0\x07\0"s, "7"},  // with name and unit
     };
     for (const auto& [argument, text] : cases) {
         EXPECT_EQ(read(verbose(2, argument + "\x43\0\0\0\x2a\0\0\0"s)), "E:APP:CTX \"" + text + " 42\"");
     }
+}
+
+TEST(DltMessage, ShowsAsBytesWhatItCannotTakeApart) {
+    EXPECT_EQ(read(verbose(3, "\x11\0\0\0\x01"s + "\x41\x01\0\0\x01\0\x01\0\x07"s)), "E:APP:CTX \"true [0100010007]\"");
 }
 
 TEST(DltMessage, ShowsTheIdOfATextThatOnlyItsReaderKnows) {
@@ -70,6 +82,7 @@ TEST(DltMessage, RefusesWhatIsNotAllThereOrUnknown) {
     }
     EXPECT_EQ(read(verbose(1, "\0\x02\0\0\x04\0abc"s)), "unreadable") << "text longer than the message";
     EXPECT_EQ(read(verbose(2, "\0\x02\0\0\x03\0abc"s)), "unreadable") << "an argument is missing";
+    EXPECT_EQ(read(verbose(1, "\x11\x08\0\0\xff\xffn\x01"s)), "unreadable") << "name longer than the message";
     EXPECT_EQ(read(verbose(1, "\0\0\0\0abc"s)), "unreadable") << "no known kind";
     EXPECT_EQ(read("\x15\0\0\0"s), "unreadable") << "shorter than its own header";
 }

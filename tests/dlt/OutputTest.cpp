@@ -5,6 +5,7 @@
 #include <qo/base/log/DltMessage.h>
 #include <qo/base/log/IPCLogClient.h>
 #include <qo/base/log/LogCallbackStream.h>
+#include <qo/base/log/MessageLogger.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/strings/Hash.h>
 
@@ -51,14 +52,12 @@ public:
     }
     static std::string waitFor(const std::string& part) {
         std::unique_lock lock(s_Mutex);
-        while (true) {
-            for (const std::string& message : s_Messages) {
-                if (message.find(part) != std::string::npos) {
-                    return message;
-                }
-            }
-            s_Arrived.wait(lock);
+        const auto hasPart = [&](const std::string& message) { return message.find(part) != std::string::npos; };
+        const auto find = [&] { return std::find_if(s_Messages.begin(), s_Messages.end(), hasPart); };
+        if (!s_Arrived.wait_for(lock, std::chrono::seconds(30), [&] { return find() != s_Messages.end(); })) {
+            throw std::runtime_error("never logged: " + part);
         }
+        return *find();
     }
 
 private:
@@ -181,11 +180,12 @@ TEST_F(OutputTest, CutsWhatIsTooLongForARecord) {
 struct Assembled {
     explicit Assembled(const std::vector<DltMessage>& messages) {
         for (const DltMessage& message : messages) {
-            if (message.arguments.size() != 5 || message.arguments[0].payload != "TORP") {
+            if (!message.isBinaryMessage()) {
                 continue;
             }
+            EXPECT_EQ(message.arguments[0].payload, "TORP");
             NDltTender::DltTender tender;
-            EXPECT_TRUE(tender.ParseFromString(message.arguments[4].payload));
+            EXPECT_TRUE(tender.ParseFromString(message.arguments.at(4).payload));
             EXPECT_EQ(tender.chunkindex(), tender.has_chunkcount() ? chunkSizes.size() : 0);
             data += message.arguments[2].payload;
             chunkSizes.push_back(message.arguments[2].payload.size());
@@ -235,6 +235,10 @@ TEST_F(OutputTest, PacksProtobufMessages) {
                          reinterpret_cast<const Bytef*>(uniform.data.data()), uniform.data.size()),
               Z_OK);
     EXPECT_EQ(unpacked, uniformData);
+
+    EXPECT_TRUE(setProtobufCompression(false));
+    EXPECT_EQ(log(std::string(20'000, 'x')).first.data, uniformData);
+    EXPECT_FALSE(setProtobufCompression(true));
 }
 
 TEST_F(OutputTest, WritesToPeersOverTcp) {

@@ -1,10 +1,13 @@
 #include "RecordingLogger.h"
 
 #include <qo/base/log/Context.h>
-#include <qo/base/log/KPIMonitor.h>
 #include <qo/base/log/Limiter.h>
 #include <qo/base/log/LogContextStream.h>
 
+#include <boost/format.hpp>
+#include <unistd.h>
+
+#include <iostream>
 #include <string>
 #include <typeinfo>
 
@@ -35,6 +38,10 @@ TEST(ContextNameTest, IsTheOwnersNameInShort) {
         {ContextStandard(typeid(names::Template<int, char>::Inner)), "names::Template<>::Inner"},
         {Context("qo::base::config::Configuration", 0), "qo::base::config::Configuration"},
         {Context("plain", 0, "EXT"), "plain::EXT"},
+        {ContextExtended(typeid(names::Plain)), "names::Plain::EXT"},
+        {Context(typeid(names::Plain), "a", 0, "b"), "names::Plain::a::b"},
+        {Context(typeid(names::Plain), nullptr, 0, "b"), "names::Plain::b"},
+        {Context(typeid(names::Plain), nullptr, 0, nullptr), "names::Plain::"},
     };
     for (const auto& [context, name] : cases) {
         EXPECT_EQ(context.getName(), name);
@@ -120,13 +127,54 @@ TEST_F(ContextTest, CopiesRecordsToStandardOutputWhereBothSidesWantIt) {
               "ECU1:APP1:names::Plain NDltTender.DltTender ");
 }
 
-TEST_F(ContextTest, MeasuresAStep) {
-    LogBag::apply({"qo::base::log::KPIMonitor::Trace d0f"});
-    { const KPIScope monitor(typeid(names::Plain), "step", "why"); }
-    EXPECT_THAT(m_Logger->takeBinaries(), ElementsAre(testing::Pair(0, "NPerfLog.PerfLog")));
+TEST_F(ContextTest, TakesStreamsAndFormats) {
+    std::ostringstream text;
+    text << "100%s " << 7;
+    m_Log.warn(text);
+    m_Log.verbose(text);
+    m_Log.error(std::cerr);
+    m_Log.error(boost::format("%1% of %2%") % 1 % "two");
+    m_Log.debug(boost::format("%1% of %2%") % 1);
+    {
+        DebugStream stream(&m_Log);
+        (stream << "one").flush();
+        (stream << "dropped").reset();
+        stream << "two";
+    }
     EXPECT_THAT(m_Logger->takeTexts(),
-                ElementsAre(testing::MatchesRegex("DEBUG names::Plain::KPI: step Start [0-9]+us 0us why"),
-                            testing::MatchesRegex("DEBUG names::Plain::KPI: step End [0-9]+us [0-9]+us ")));
+                ElementsAre("WARN names::Plain: 100%s 7", "ERROR names::Plain: 1 of two", "DEBUG names::Plain: 1 of ",
+                            "DEBUG names::Plain: one", "DEBUG names::Plain: two"));
+}
+
+TEST_F(ContextTest, ItsMaskCanBeReplacedButNotItsState) {
+    LogBag::apply({"switched 1", "muted 20000f1f"});
+    Context switched("switched", 0);
+    switched.setEnableMask(flag::muted | flag::verbose | flag::console);
+    EXPECT_TRUE(switched.isVerboseEnabled() && switched.isConsoleEnabled() && switched.isNotMuted());
+    EXPECT_FALSE(switched.isDebugEnabled() || switched.isDltEnabled() || switched.isBit11Enabled());
+
+    Context muted("muted", 0);
+    muted.setEnableMask(flag::standardMask);
+    EXPECT_FALSE(muted.isNotMuted() || muted.isErrorEnabled());
+}
+
+using ContextDeathTest = ContextTest;
+
+TEST_F(ContextDeathTest, AfterAForkRecordsCarryTheNewProcessId) {
+    testing::FLAGS_gtest_death_test_style = "fast";
+    EXPECT_EQ(makeTender().processid(), getpid());
+    EXPECT_EXIT(_exit(static_cast<pid_t>(makeTender().processid()) != getpid()), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ContextDeathTest, AConsoleLineLeavesTheProcessAtOnce) {
+    const auto logAndDie = [this] {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
+        setvbuf(stdout, nullptr, _IOFBF, BUFSIZ);
+        setOutputFlags(flag::console);
+        m_Log.warn("last words");
+        _exit(0);
+    };
+    EXPECT_EXIT(logAndDie(), testing::ExitedWithCode(0), "last words");
 }
 
 }  // namespace

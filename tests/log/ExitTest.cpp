@@ -2,7 +2,6 @@
 
 #include <qo/base/log/Context.h>
 
-#include <atomic>
 #include <cstdlib>
 #include <thread>
 
@@ -35,19 +34,16 @@ TEST(ExitDeathTest, AStaticContextCanBeUsedAtAnyTime) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto exitWhileLogging = [] {
         setOutputFlags(flag::dlt);
-        installLogger(std::make_shared<RecordingLogger>());
-        static std::atomic<bool> isLogging{false};
+        const auto logger = std::make_shared<RecordingLogger>();
+        installLogger(logger);
         for (int i = 0; i < 4; ++i) {
             std::thread([] {
                 while (true) {
                     lateContext.error("still here");
-                    isLogging = true;
                 }
             }).detach();
         }
-        while (!isLogging) {
-            std::this_thread::yield();
-        }
+        logger->waitFor("still here");
         std::exit(0);
     };
     EXPECT_EXIT(exitWhileLogging(), testing::ExitedWithCode(0), "");

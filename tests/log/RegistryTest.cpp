@@ -1,7 +1,9 @@
 #include "RecordingLogger.h"
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/ContextFactory.h>
 #include <qo/base/log/IContextLogging.h>
+#include <qo/base/log/TextLine.h>
 #include <qo/base/strings/Hash.h>
 
 #include <boost/make_shared.hpp>
@@ -45,6 +47,48 @@ TEST_F(RegistryTest, TheLastMatchingDefinitionGivesAContextItsFlags) {
     EXPECT_EQ(flagsOf(Context("qo::app", 0x8)), 0) << "muted";
     EXPECT_THAT(m_Logger->takeTexts(),
                 ElementsAre("WARN qo::base::log::LogBag: Invalid 'Context' definition: other::.*"));
+}
+
+TEST_F(RegistryTest, TakesDefinitionsFromATextAndShowsWhatHolds) {
+    EXPECT_FALSE(configureContexts("a=1")) << "there is no registry yet";
+    const Context first("a", 0x8);
+    const Context second("a", 0x8);
+    LogBag::applyText("# b 4\n\nnothing\na 2\r\nb.*\t0x10");
+    const Context other("b", 0x8);
+    const auto dumped = [](void (*dump)(std::ostream&)) {
+        std::ostringstream text;
+        dump(text);
+        return text.str();
+    };
+    EXPECT_EQ(dumped(dumpConfiguration), "a = 0x2\nb.* = 0x10\n");
+    EXPECT_EQ(flagsOf(first), 0x2);
+
+    EXPECT_TRUE(configureContexts("[a] = 1f\nnothing\nc = zz"));
+    EXPECT_EQ(dumped(dumpConfiguration), "[a] = 0x1f\nc = 0xd0f\n");
+    std::string a;
+    std::string b;
+    getContextLogging()->findContextId("a", a);
+    getContextLogging()->findContextId("b", b);
+    EXPECT_EQ(dumped(dumpContextNames), "index\tname\thash\n1\ta\t" + a + "\n2\tb\t" + b + '\n');
+    EXPECT_EQ(dumped(dumpContexts), "index\tinstances\tname\thash\tenable\tby\n1\t2\ta\t" + a +
+                                        "\t0x1f\t\"[a]\"\n2\t1\tb\t" + b + "\t0x10\t\"b.*\"\n");
+}
+
+TEST_F(RegistryTest, AHandleOfTheFactoryIsAContextUntilItIsDestroyed) {
+    const auto registry = ensureContextLogging();
+    ContextHandle handle = createContext("made", "here", flag::warn | flag::dlt);
+    handle->logFormat(flag::warn, "%d", 1);
+    handle->logFormat(flag::error, "off");
+    EXPECT_THAT(m_Logger->takeTexts(), ElementsAre("WARN made::here: 1"));
+
+    std::ostringstream line;
+    writeTextLine(line, *handle, level::info, nullptr, "text");
+    EXPECT_EQ(line.str(), "----::----::made::here::INFO \"text\"\n");
+
+    destroyContext(handle);
+    std::vector<IContext*> instances;
+    registry->listInstances(instances);
+    EXPECT_THAT(instances, IsEmpty());
 }
 
 TEST_F(RegistryTest, AnnouncesAContextOnceWithItsFlagsAndTheirPattern) {
@@ -144,6 +188,12 @@ TEST_F(RegistryTest, LivingContextsGoOnWithANewRegistry) {
     EXPECT_EQ(registry.use_count(), 1);
     EXPECT_NE(getContextLogging(), nullptr);
     EXPECT_THAT(m_Logger->takeTexts(), testing::SizeIs(3));
+}
+
+TEST_F(RegistryTest, TheMessageLoggerKnowsTheContextsOfAnApplicationsRegistry) {
+    setContextLogging(boost::make_shared<ApplicationRegistry>());
+    Context("passed on", 0xD0F).error("text");
+    EXPECT_THAT(m_Logger->takeTexts(), ElementsAre("ERROR passed on: text"));
 }
 
 TEST_F(RegistryTest, RepeatsAnAnnouncementAfterFiveMinutes) {

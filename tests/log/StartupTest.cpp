@@ -1,3 +1,4 @@
+#include "Events.h"
 #include "RecordingLogger.h"
 
 #include <qo/base/log/Context.h>
@@ -6,7 +7,6 @@
 #include <PerfLog.pb.h>
 #include <ThreadName.pb.h>
 
-#include <atomic>
 #include <string>
 #include <thread>
 #include <vector>
@@ -115,19 +115,21 @@ TEST_F(StartupTest, AfterAStopANewStartLogsAsTheFirstDid) {
 TEST_F(StartupTest, NoRecordIsLostOrOvertakenWhileTheLoggerIsInstalled) {
     constexpr int threadCount = 4;
     constexpr int recordCount = 200;
-    std::atomic<int> started{0};
+    Events events;
     std::vector<std::thread> threads;
     for (int thread = 0; thread < threadCount; ++thread) {
-        threads.emplace_back([thread, &started] {
+        threads.emplace_back([thread, &events] {
             const Context log("thread" + std::to_string(thread), 0xD0F);
             for (int i = 0; i < recordCount; ++i) {
                 log.error("%d", i);
-                started += i == 10;
+                if (i == 10) {
+                    events.add("logging");
+                }
             }
         });
     }
-    while (started < threadCount) {
-        std::this_thread::yield();
+    for (int thread = 0; thread < threadCount; ++thread) {
+        events.waitFor("logging");
     }
     installLogger(m_Logger);
     for (std::thread& thread : threads) {

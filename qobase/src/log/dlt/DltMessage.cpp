@@ -97,29 +97,53 @@ std::string fixedPointToString(std::uint32_t type, std::string_view payload) {
     return toShortText(value * factor + static_cast<double>(signedFromLittleEndian(offset)));
 }
 
-DltMessage::Argument takeArgument(Reader& reader) {
-    const std::uint32_t type = reader.takeNumber(4);
+// Texts and bytes have a length of their own, which stands in front of their name. Only numbers have a unit.
+DltMessage::Argument takeArgument(Reader& reader, std::uint32_t type) {
     std::size_t size = 0;
-    if (type & (dlt::array | dlt::structure | dlt::variableInfo)) {
-        reader.fail();
-    } else if (type & (dlt::text | dlt::bytes | dlt::traceInfo)) {
+    bool isNumber = false;
+    if (type & (dlt::text | dlt::bytes | dlt::traceInfo)) {
         size = reader.takeNumber(2);
-    } else if (type & dlt::fixedPoint) {
-        size = 4 + fixedPointOffsetSize(type) + numberSize(type);
-    } else if (type & (dlt::signedInteger | dlt::unsignedInteger | dlt::floatingPoint)) {
-        size = numberSize(type);
+    } else if (type & (dlt::fixedPoint | dlt::signedInteger | dlt::unsignedInteger | dlt::floatingPoint)) {
+        size = numberSize(type) + (type & dlt::fixedPoint ? 4 + fixedPointOffsetSize(type) : 0);
+        isNumber = true;
     } else if (type & dlt::boolean) {
         size = 1;
     } else {
         reader.fail();
     }
-    return {type, std::string(reader.take(size))};
+    DltMessage::Argument argument{type, {}};
+    if (type & dlt::variableInfo) {
+        const std::size_t nameSize = reader.takeNumber(2);
+        const std::size_t unitSize = isNumber ? reader.takeNumber(2) : 0;
+        argument.name = readFixedString(reader.take(nameSize));
+        argument.unit = readFixedString(reader.take(unitSize));
+    }
+    argument.payload = reader.take(size);
+    return argument;
+}
+
+std::vector<DltMessage::Argument> takeArguments(Reader& reader, unsigned count) {
+    std::vector<DltMessage::Argument> arguments;
+    while (arguments.size() < count && reader.isSound()) {
+        const std::uint32_t type = reader.takeNumber(4);
+        if (type & (dlt::array | dlt::structure)) {
+            arguments.push_back({dlt::bytes, reader.takeRest()});
+            break;
+        }
+        arguments.push_back(takeArgument(reader, type));
+    }
+    return arguments;
+}
+
+DltMessage::StorageHeader readStorageHeader(std::string_view bytes) {
+    Reader reader(bytes.substr(dlt::storagePattern.size()));
+    return {reader.takeNumber(4), static_cast<std::int32_t>(reader.takeNumber(4)), reader.takeId()};
 }
 
 void takeExtendedHeader(Reader& reader, DltMessage& message, bool& isVerbose, unsigned& argumentCount) {
     const unsigned info = reader.takeNumber(1);
-    isVerbose = info & 1;
-    message.level = static_cast<int>(info >> 4);
+    isVerbose = getBit(info, 0);
+    message.level = static_cast<int>(getBits(info, 4, 4));
     argumentCount = reader.takeNumber(1);
     message.applicationId = reader.takeId();
     message.contextId = reader.takeId();
@@ -129,7 +153,7 @@ void takeExtendedHeader(Reader& reader, DltMessage& message, bool& isVerbose, un
 
 std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
     const std::size_t start = strings::startsWith(bytes, dlt::storagePattern) ? dlt::storageHeaderSize : 0;
-    if (bytes.size() < start + 4) {
+    if (bytes.size() < start + dlt::startSize) {
         return {};
     }
     const std::size_t length = Reader(bytes.substr(start + 2)).takeBigEndian(2);
@@ -138,6 +162,9 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
         return {};
     }
     DltMessage message;
+    if (start != 0) {
+        message.storageHeader = readStorageHeader(bytes);
+    }
     const unsigned flags = reader.takeNumber(1);
     message.counter = static_cast<std::uint8_t>(reader.takeNumber(1));
     reader.take(2);
@@ -154,10 +181,9 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
         message.textId = flags & dlt::isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
         message.textData = reader.takeRest();
     } else if (flags & dlt::isBigEndian) {
-        return {};  // nobody sends arguments this way
-    }
-    for (unsigned index = 0; index < argumentCount && isVerbose && reader.isSound(); ++index) {
-        message.arguments.push_back(takeArgument(reader));
+        message.arguments.push_back({dlt::bytes, reader.takeRest()});
+    } else {
+        message.arguments = takeArguments(reader, argumentCount);
     }
     if (!reader.isSound()) {
         return {};
@@ -185,7 +211,7 @@ std::string DltMessage::Argument::toString() const {
     return type & dlt::floatingPoint ? floatToString(payload) : integerToString(type, payload);
 }
 
-std::string DltMessage::getText() const {
+std::string DltMessage::argumentsText() const {
     if (textId) {
         return "ID=" + std::to_string(*textId) + ' ' + bytesToHex(textData);
     }
@@ -199,13 +225,18 @@ std::string DltMessage::getText() const {
     return result;
 }
 
-std::string toTextLine(const DltMessage& message) {
+bool DltMessage::isBinaryMessage() const {
+    return arguments.size() >= 3 && (arguments[0].type == dlt::int32 || arguments[0].type == dlt::uint32) &&
+           fromLittleEndian(arguments[0].payload) == dlt::protobufMarker;
+}
+
+std::string formatDltRecordLine(const DltMessage& message) {
     std::string name;
     const auto registry = getContextLogging();
     if (!registry || !registry->findContextName(message.contextId, name)) {
         name = message.contextId;
     }
-    return message.ecuId + ':' + message.applicationId + ':' + name + " \"" + message.getText() + '"';
+    return message.ecuId + ':' + message.applicationId + ':' + name + " \"" + message.argumentsText() + '"';
 }
 
 }  // namespace qo::base::log

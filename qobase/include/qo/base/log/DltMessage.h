@@ -8,26 +8,42 @@
 
 namespace qo::base::log {
 
-/// A DLT message, read back from what this library or any other sender has written:
+/// A DLT message, read back from what this library or any other sender has written. A plain value.
 ///
 ///     while (const auto message = DltMessage::read(bytes)) {
-///         std::cout << toTextLine(*message) << '\n';
+///         std::cout << formatDltRecordLine(*message) << '\n';
 ///     }
 struct DltMessage {
     struct Argument {
         std::uint32_t type;   // DLT's word for the kind of argument
         std::string payload;  // little-endian
+        std::string name{};   // both mostly empty
+        std::string unit{};
 
+        /// The value alone.
         std::string toString() const;
     };
 
-    /// Takes one message, with or without a storage header, from the front of the bytes. Nothing when they don't begin
-    /// with a whole and sound one; they stay as they are then.
+    /// When, and by whom, the message was stored. This library writes the time of the monotonic clock.
+    struct StorageHeader {
+        std::uint32_t seconds;
+        std::int32_t microseconds;
+        std::string ecuId;
+    };
+
+    /// Takes one message, with or without a storage header, from the front of the bytes. Returns nothing, and leaves
+    /// the bytes alone, unless they begin with a whole and valid one. Arrays, structures and big-endian arguments
+    /// aren't taken apart: from the first of them on, the rest of the message is one argument of raw bytes.
     static std::optional<DltMessage> read(std::string_view& bytes);
 
     /// The arguments, separated by blanks; those that contain blanks in quotes.
-    std::string getText() const;
+    std::string argumentsText() const;
 
+    /// Whether it carries a protobuf message, or a piece of one: marker, type id, data and, from this library, the
+    /// tender.
+    bool isBinaryMessage() const;
+
+    std::optional<StorageHeader> storageHeader;
     std::string ecuId;
     std::uint8_t counter = 0;
     std::uint32_t sessionId = 0;
@@ -43,6 +59,6 @@ struct DltMessage {
 };
 
 /// "ECU:APP:context "text"", with the context's name where this process knows the id.
-std::string toTextLine(const DltMessage& message);
+std::string formatDltRecordLine(const DltMessage& message);
 
 }  // namespace qo::base::log
