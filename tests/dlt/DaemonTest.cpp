@@ -38,10 +38,14 @@ std::string readText(const std::string& path) {
 class Daemon {
 public:
     explicit Daemon(const std::string& directory) : m_LogFile(directory + "/daemon.log") {
-        do {
+        for (int attempt = 0; attempt < 10; ++attempt) {  // somebody else may be faster to take the port
             start(directory);
             ipc::waitUntil([this] { return isReady() || !m_Process.running(); });
-        } while (!m_Process.running());  // somebody else was faster to take the port
+            if (m_Process.running()) {
+                return;
+            }
+        }
+        throw std::runtime_error("dlt-daemon doesn't start: " + readText(m_LogFile));
     }
     ~Daemon() {
         m_Process.terminate();
