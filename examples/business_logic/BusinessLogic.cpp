@@ -1,5 +1,6 @@
 #include "BusinessLogic.h"
 
+#include "Examples.h"
 #include "Lifecycle.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@ namespace sample {
 namespace {
 
 constexpr std::size_t KeptMessages = 4096;
+constexpr std::size_t KeptComplaints = 4096;
 
 // Through this interface, which has no component, peers tell each other what they serve.
 const std::string Availability = "qo.iface.adaptor.jsonws.Interface";
@@ -42,32 +44,29 @@ const Json::Value& member(const Json::Value& object, const std::string& name) {
     return object.isObject() ? object[name] : Json::Value::nullSingleton();
 }
 
-// The wire name of an operation or attribute is that of its interface, a full stop and its own.
-std::string interfaceOf(const std::string& name) {
-    return name.substr(0, std::min(name.rfind('.'), name.size()));
-}
-std::string memberOf(const std::string& name) {
-    return name.substr(name.rfind('.') + 1);
-}
-
 std::string nameOf(const Json::Value& message) {
     return message[message["method"].isNull() ? "signal" : "method"].asString();
 }
 
-// Whether a record has all members of the sample, each of the same kind. Without a sample there is nothing to read.
-bool isLike(const Json::Value& sample, const Json::Value& value) {
-    if (sample.isNull()) {
-        return value.isNull() || value.isObject();
+// What is against the protocol in a message. Operations and attributes that it doesn't have aren't its concern.
+std::vector<std::string> complaintsAbout(const Json::Value& message) {
+    const std::string type = message["type"].asString();
+    const std::string name = nameOf(message);
+    if (type == "signal") {
+        const Attribute* attribute = findAttribute(name);
+        return attribute ? check(attribute->status, message["args"], name) : std::vector<std::string>();
     }
-    if (sample.isNumeric()) {
-        return value.isNumeric();
+    const Operation* operation = findOperation(name);
+    if (operation && type == "request") {
+        return check(operation->args, message["args"], name + ".args");
     }
-    if (!sample.isObject()) {
-        return value.type() == sample.type();
+    if (operation && type == "result") {
+        return check(operation->result, message["args"], name + ".result");
     }
-    const std::vector<std::string> names = sample.getMemberNames();
-    return value.isObject() && std::all_of(names.begin(), names.end(),
-                                           [&](const std::string& name) { return isLike(sample[name], value[name]); });
+    if (operation && type == "error" && message["builtinError"].isNull()) {
+        return check(operation->error ? *operation->error : Type(), message["customError"], name + ".error");
+    }
+    return {};
 }
 
 // The record with each "$name" replaced by what is remembered under that name.
@@ -119,7 +118,7 @@ BusinessLogic::BusinessLogic() {
     serve(Availability, parse(R"({"operations": {"GetAvailableInterfaces": {}},
                                   "attributes": {"UpdateInterface": {"list": []}}})"),
           "");
-    serve(Lifecycle, parse(LifecycleDefinition));
+    serve(Lifecycle, parse(LifecycleBehaviour));
     onRequest(GetAvailableInterfaces, [this](const Message& request) {
         std::unique_lock lock(m_Mutex);
         const Json::Value available = availableInterfaces();
@@ -163,16 +162,27 @@ void BusinessLogic::stop() {
     std::for_each(silent.begin(), silent.end(), [this](Connection connection) { closed(connection); });
 }
 
-void BusinessLogic::serve(const std::string& interface, const Json::Value& definition, const std::string& component) {
-    Interface served;
-    served.operations = member(definition, "operations");
-    for (const Json::Value& operation : served.operations) {
-        const Json::Value& args = operation["args"];
-        for (auto argument = args.begin(); argument != args.end(); ++argument) {
-            served.remembered[argument.name()] = *argument;
+void BusinessLogic::serve(const std::string& interface, const Json::Value& behaviour, const std::string& component) {
+    Served served;
+    if (const Interface* known = findInterface(interface); known && !known->isServedByApplication) {
+        Examples examples;
+        for (const Operation& operation : known->operations) {
+            served.operations[operation.name]["result"] = examples.one(operation.result);
+            for (const Member& argument : operation.args.members) {
+                served.remembered[argument.name] = blank(*argument.type);
+            }
+        }
+        for (const Attribute& attribute : known->attributes) {
+            served.attributes[attribute.name].initial = blank(attribute.status);
         }
     }
-    const Json::Value& attributes = member(definition, "attributes");
+    const Json::Value& operations = member(behaviour, "operations");
+    for (auto operation = operations.begin(); operation != operations.end(); ++operation) {
+        Json::Value& own = served.operations[operation.name()];
+        own["result"] = operation->get("result", own["result"]);
+        own["signals"] = (*operation)["signals"];
+    }
+    const Json::Value& attributes = member(behaviour, "attributes");
     for (auto attribute = attributes.begin(); attribute != attributes.end(); ++attribute) {
         served.attributes[attribute.name()].initial = *attribute;
     }
@@ -180,6 +190,14 @@ void BusinessLogic::serve(const std::string& interface, const Json::Value& defin
     m_Served[{component, interface}] = std::move(served);
     lock.unlock();
     setAvailable(interface, true, component);
+}
+
+void BusinessLogic::serveAll() {
+    for (const Interface& interface : protocol()) {
+        if (!interface.isServedByApplication && interface.name != Lifecycle) {
+            serve(interface.name);
+        }
+    }
 }
 
 void BusinessLogic::setAvailable(const std::string& interface, bool available, const std::string& component) {
@@ -191,7 +209,7 @@ void BusinessLogic::setAvailable(const std::string& interface, bool available, c
     status["list"].append(update);
 
     const std::lock_guard lock(m_Mutex);
-    if (Interface* served = findServed(component, interface)) {
+    if (Served* served = findServed(component, interface)) {
         served->available = available;
         publish("", UpdateInterface, status);
     }
@@ -208,7 +226,7 @@ void BusinessLogic::answer(const Message& request) {
     const std::string interface = interfaceOf(method);
 
     std::unique_lock lock(m_Mutex);
-    Interface* served = findServed(component, interface);
+    Served* served = findServed(component, interface);
     if (!served) {
         return;
     }
@@ -218,14 +236,17 @@ void BusinessLogic::answer(const Message& request) {
             served->remembered[argument.name()] = *argument;
         }
     }
-    const Json::Value remembered = served->remembered;
-    const Json::Value operation = member(served->operations, memberOf(method));
+    const Json::Value& operation = member(served->operations, memberOf(method));
+    const Json::Value result = filledIn(member(operation, "result"), served->remembered);
+    Json::Value signals = member(operation, "signals");
+    for (Json::Value& status : signals) {
+        status = filledIn(status, served->remembered);
+    }
     lock.unlock();
 
-    answer(request, filledIn(member(operation, "result"), remembered));
-    const Json::Value& signals = member(operation, "signals");
+    answer(request, result);
     for (auto signal = signals.begin(); signal != signals.end(); ++signal) {
-        emitSignal(interface + "." + signal.name(), filledIn(*signal, remembered), component);
+        emitSignal(interface + "." + signal.name(), *signal, component);
     }
 }
 
@@ -262,9 +283,22 @@ void BusinessLogic::emitSignal(const std::string& signal, const Json::Value& sta
     publish(component, signal, status);
 }
 
+void BusinessLogic::emitExamples() {
+    Examples examples;
+    const std::lock_guard lock(m_Mutex);
+    for (const auto& [key, served] : m_Served) {
+        for (const auto& [name, state] : served.attributes) {
+            const std::string signal = key.second + '.' + name;
+            if (const Attribute* attribute = findAttribute(signal)) {
+                publish(key.first, signal, examples.one(attribute->status));
+            }
+        }
+    }
+}
+
 void BusinessLogic::cancelSignal(const std::string& signal, const std::string& component) {
     const std::lock_guard lock(m_Mutex);
-    if (Attribute* attribute = findAttribute(component, signal)) {
+    if (Signal* attribute = findSignal(component, signal)) {
         for (Connection connection : attribute->registered) {
             send(connection,
                  signalError(component, signal, "RegistrationCancelled", "subscription cancelled from server"));
@@ -349,6 +383,11 @@ std::optional<Message> BusinessLogic::waitForMessage(const std::string& type, co
     return message;
 }
 
+std::vector<std::string> BusinessLogic::takeComplaints() {
+    const std::lock_guard lock(m_Mutex);
+    return std::exchange(m_Complaints, {});
+}
+
 void BusinessLogic::sendText(Connection to, const std::string& text) {
     const std::lock_guard lock(m_Mutex);
     if (m_Link) {
@@ -425,8 +464,14 @@ void BusinessLogic::received(Connection connection, std::string text) {
 void BusinessLogic::handle(const Message& message) {
     const std::string type = message.json["type"].asString();
     const std::string name = nameOf(message.json);
+    const std::vector<std::string> complaints = complaintsAbout(message.json);
+    if (!complaints.empty()) {
+        const std::lock_guard lock(m_Mutex);
+        m_Complaints.insert(m_Complaints.end(), complaints.begin(), complaints.end());
+        m_Complaints.resize(std::min(m_Complaints.size(), KeptComplaints));
+    }
     if (type == "request") {
-        handleRequest(message);
+        handleRequest(message, complaints);
     } else if (type == "register" || type == "unregister") {
         handleRegistration(message);
     } else if (type == "result" || type == "error") {
@@ -443,17 +488,16 @@ void BusinessLogic::handle(const Message& message) {
     }
 }
 
-void BusinessLogic::handleRequest(const Message& request) {
+void BusinessLogic::handleRequest(const Message& request, const std::vector<std::string>& complaints) {
     const std::string component = request.json["component"].asString();
     const std::string method = request.json["method"].asString();
 
     std::unique_lock lock(m_Mutex);
-    const Interface* served = findServed(component, interfaceOf(method));
+    const Served* served = findServed(component, interfaceOf(method));
     const bool isAvailable = served && served->available;
     const auto found = m_Handlers.find(method);
     const Handler handler = found == m_Handlers.end() ? nullptr : found->second;
     const bool isKnown = handler || (served && served->operations.isMember(memberOf(method)));
-    const Json::Value operation = served ? member(served->operations, memberOf(method)) : Json::Value();
     lock.unlock();
 
     if (method.find('.') == std::string::npos) {
@@ -464,9 +508,9 @@ void BusinessLogic::handleRequest(const Message& request) {
         fail(request, "NotProcessed", "server not connected");
     } else if (!isKnown) {
         fail(request, "InvalidMethod", "method not available");
-    } else if (!isLike(member(operation, "args"), request.json["args"])) {
+    } else if (!complaints.empty()) {
         // A request that can't be read is answered twice.
-        fail(request, "InvalidArguments");
+        fail(request, "InvalidArguments", complaints.front());
         fail(request, "NotProcessed", "failed to pass message to server");
     } else if (handler) {
         handler(request);
@@ -484,8 +528,8 @@ void BusinessLogic::handleRegistration(const Message& message) {
     const auto fail = [&](const char* builtinError, const std::string& description) {
         send(connection, signalError(component, signal, builtinError, description));
     };
-    const Interface* served = findServed(component, interfaceOf(signal));
-    Attribute* attribute = findAttribute(component, signal);
+    const Served* served = findServed(component, interfaceOf(signal));
+    Signal* attribute = findSignal(component, signal);
     if (signal.find('.') == std::string::npos) {
         fail("InvalidSignal", "malformed method name");
     } else if (!served) {
@@ -553,13 +597,13 @@ void BusinessLogic::handleOffers(const Message& message) {
     }
 }
 
-BusinessLogic::Interface* BusinessLogic::findServed(const std::string& component, const std::string& name) {
+BusinessLogic::Served* BusinessLogic::findServed(const std::string& component, const std::string& name) {
     const auto found = m_Served.find({component, name});
     return found == m_Served.end() ? nullptr : &found->second;
 }
 
-BusinessLogic::Attribute* BusinessLogic::findAttribute(const std::string& component, const std::string& signal) {
-    Interface* served = findServed(component, interfaceOf(signal));
+BusinessLogic::Signal* BusinessLogic::findSignal(const std::string& component, const std::string& signal) {
+    Served* served = findServed(component, interfaceOf(signal));
     if (!served) {
         return nullptr;
     }
@@ -586,7 +630,7 @@ Json::Value BusinessLogic::availableInterfaces() const {
 }
 
 void BusinessLogic::publish(const std::string& component, const std::string& signal, const Json::Value& status) {
-    Attribute* attribute = findAttribute(component, signal);
+    Signal* attribute = findSignal(component, signal);
     assert(attribute && "an attribute of an interface that is served");
     if (!attribute) {
         return;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Link.h"
+#include "Protocol.h"
 
 #include <json/json.h>
 
@@ -16,6 +17,7 @@
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace sample {
 
@@ -42,8 +44,8 @@ struct Answer {
 };
 
 /// A small navigation business logic for tests and for the demonstration. It speaks the protocol by hand and shares no
-/// code with the library. By itself it tells its peers what it serves, answers every request of Lifecycle, and asks its
-/// peers what they serve; everything else is up to its user:
+/// code with the library. By itself it tells its peers what it serves, answers every request of Lifecycle, asks its
+/// peers what they serve, and checks what they send against Protocol.h; everything else is up to its user:
 ///
 ///     BusinessLogic peer;
 ///     peer.onRequest(Lifecycle + ".Stop", [&](const Message& request) { peer.refuse(request); });
@@ -83,8 +85,21 @@ public:
 
     // ---- Serving
 
-    /// Serves an interface from now on, as `definition` says; see Lifecycle.cpp for all that can stand there.
-    void serve(const std::string& interface, const Json::Value& definition, const std::string& component = Component);
+    /// Serves an interface from now on. One that the protocol gives to the business logic has all its operations and
+    /// attributes: wrong arguments are rejected, and results are examples. `behaviour` adds to that, and is all there
+    /// is of any other interface:
+    ///
+    ///     {"operations": {"SetMode": {"result": {"ok": true}, "signals": {"Mode": {"mode": "$mode"}}}},
+    ///      "attributes": {"Mode": {"mode": "OFF"}}}
+    ///
+    /// An operation says what it answers and which attributes change with it. "$mode" stands for the last argument of
+    /// that name in the protocol's operations, and is blank before the first. An attribute says what a peer gets that
+    /// asks for its value before there is one.
+    void serve(const std::string& interface, const Json::Value& behaviour = {},
+               const std::string& component = Component);
+
+    /// Serves, beside Lifecycle, all other interfaces that the protocol gives to the business logic.
+    void serveAll();
 
     /// Lets an interface vanish or reappear, and tells every peer that wants to know.
     void setAvailable(const std::string& interface, bool available, const std::string& component = Component);
@@ -92,13 +107,16 @@ public:
     /// `handler` takes the requests of `method` from now on, and has to answer them.
     void onRequest(const std::string& method, Handler handler);
 
-    void answer(const Message& request);  // as the interface's definition says
+    void answer(const Message& request);  // as `serve` was told
     void answer(const Message& request, const Json::Value& result);
     void refuse(const Message& request, const Json::Value& customError = {});
     void fail(const Message& request, const std::string& builtinError, const std::string& description = {});
 
     /// Gives an attribute a new value, and sends it to all who registered.
     void emitSignal(const std::string& signal, const Json::Value& status, const std::string& component = Component);
+
+    /// Does so for every attribute of the protocol that is served, with an example as its value.
+    void emitExamples();
 
     /// Ends the registrations of an attribute, and tells those who had registered.
     void cancelSignal(const std::string& signal, const std::string& component = Component);
@@ -125,6 +143,10 @@ public:
     /// registration counts. The last 4096 messages are kept.
     std::optional<Message> waitForMessage(const std::string& type, const std::string& name, Time patience = Patience);
 
+    /// What was against the protocol in the arguments, results, refusals and signals since the last call, one line for
+    /// each place; at most 4096. Only requests are rejected for it. A message is checked before anybody gets it.
+    std::vector<std::string> takeComplaints();
+
     // ---- Misbehaving
 
     void sendText(Connection to, const std::string& text);
@@ -134,16 +156,16 @@ public:
 private:
     using Key = std::pair<std::string, std::string>;  // component, interface
 
-    struct Attribute {
+    struct Signal {
         Json::Value initial;
         std::optional<Json::Value> value;
         std::set<Connection> registered;
     };
-    struct Interface {
+    struct Served {
         bool available = true;
         Json::Value operations;
         Json::Value remembered;  // arguments by name
-        std::map<std::string, Attribute> attributes;
+        std::map<std::string, Signal> attributes;
     };
     struct Call {
         Connection connection;
@@ -157,21 +179,21 @@ private:
     void closed(Connection connection);
 
     void handle(const Message& message);
-    void handleRequest(const Message& request);
+    void handleRequest(const Message& request, const std::vector<std::string>& complaints);
     void handleRegistration(const Message& message);
     void handleAnswer(const Message& message);
     void handleOffers(const Message& message);
 
     /// These expect m_Mutex to be held.
-    Interface* findServed(const std::string& component, const std::string& name);
-    Attribute* findAttribute(const std::string& component, const std::string& signal);
+    Served* findServed(const std::string& component, const std::string& name);
+    Signal* findSignal(const std::string& component, const std::string& signal);
     Json::Value availableInterfaces() const;
     void publish(const std::string& component, const std::string& signal, const Json::Value& status);
     void send(Connection to, const Json::Value& message);
 
     mutable std::mutex m_Mutex;         // guards all that follows; no handler runs under it
     std::condition_variable m_Changed;  // a message was handled, a connection opened or closed
-    std::map<Key, Interface> m_Served;
+    std::map<Key, Served> m_Served;
     std::map<std::string, Handler> m_Handlers;
     std::set<Connection> m_Connections;
     Connection m_LastAwaited = 0;
@@ -179,6 +201,7 @@ private:
     std::map<Json::UInt, Call> m_Calls;  // by token
     Json::UInt m_LastToken = 0;
     std::deque<Message> m_Messages;
+    std::vector<std::string> m_Complaints;
     std::unique_ptr<Link> m_Link;
 };
 

@@ -2,7 +2,8 @@
 
 namespace sample {
 
-/// What the business logic serves as Lifecycle, in the form that `BusinessLogic::serve` takes.
-extern const char* const LifecycleDefinition;
+/// What Lifecycle answers and which attributes change with its operations, in the form that `BusinessLogic::serve`
+/// takes.
+extern const char* const LifecycleBehaviour;
 
 }  // namespace sample

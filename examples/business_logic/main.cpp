@@ -40,21 +40,24 @@ int main(int count, char** arguments) {
     Options options;
     if (!readOptions(count, arguments, options)) {
         std::cerr << "usage: " << arguments[0] << " --listen PORT | --connect ws://HOST:PORT  [--demo]\n"
-                  << "Serves Lifecycle to applications until it is told to end. Port 0 takes any free one.\n"
+                  << "Serves all its interfaces to applications until it is told to end. Port 0 takes any free one.\n"
+                  << "On SIGUSR1 it sends an example of every attribute to those who have subscribed.\n"
                   << "With --demo it plays its part of the demonstration instead, and ends by itself.\n";
         return EXIT_FAILURE;
     }
 
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGINT);
-    sigaddset(&ends, SIGTERM);
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    sigaddset(&signals, SIGUSR1);
     if (!options.isDemonstration) {
-        pthread_sigmask(SIG_BLOCK, &ends, nullptr);  // before there are threads, so that only sigwait gets them
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // before there are threads, so that only sigwait gets them
     }
 
     sample::BusinessLogic self;
-    auto appear = [&, port = options.port.empty() ? 0 : std::stoul(options.port)]() mutable {
+    self.serveAll();
+    const auto appear = [&] {
         if (!options.url.empty()) {
             if (!self.connectTo(options.url)) {
                 std::cerr << "[business logic] can't connect to '" << options.url << "': it has to be ws://HOST:PORT\n";
@@ -63,12 +66,12 @@ int main(int count, char** arguments) {
             sample::say("looks for an application at " + options.url);
             return true;
         }
-        if (!self.listen(port)) {
-            std::cerr << "[business logic] can't listen on port " << port << ": another program has it" << std::endl;
+        if (!self.listen(std::stoul(options.port))) {
+            std::cerr << "[business logic] can't listen on port " << options.port << ": another program has it"
+                      << std::endl;
             return false;
         }
-        port = self.port();  // the next time it has to be the same
-        sample::say("waits for applications on port " + std::to_string(port));
+        sample::say("waits for applications on port " + std::to_string(self.port()));
         return true;
     };
 
@@ -79,6 +82,8 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     }
     int signal = 0;
-    sigwait(&ends, &signal);
+    while (sigwait(&signals, &signal) == 0 && signal == SIGUSR1) {
+        self.emitExamples();
+    }
     return EXIT_SUCCESS;
 }

@@ -1,8 +1,12 @@
 #include <BusinessLogic.h>
-#include <gtest/gtest.h>
+#include <Examples.h>
+#include <gmock/gmock.h>
 
 namespace sample {
 namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
 
 const std::string Extensions = "com.corvane.navigation.VicsOnHorizon";
 const std::string Update = "qo.iface.adaptor.jsonws.Interface.UpdateInterface";
@@ -17,8 +21,15 @@ protected:
         ASSERT_NE(0u, atClient = client.waitForInterface(Lifecycle));
     }
 
+    static Answer await(std::future<Answer> answer, const std::string& method) {
+        if (answer.wait_for(BusinessLogic::Patience) != std::future_status::ready) {
+            ADD_FAILURE() << "no answer came to " << method;
+            return {};
+        }
+        return answer.get();
+    }
     Answer call(const char* operation, const Json::Value& args = {}) {
-        return client.call(atClient, Lifecycle + operation, args).get();
+        return await(client.call(atClient, Lifecycle + operation, args), operation);
     }
 
     BusinessLogic server;
@@ -48,7 +59,7 @@ TEST_F(BusinessLogicTest, AnswersRefusesAndFailsAsItsUserWants) {
     const Message unanswered = server.waitForMessage("request", Lifecycle + ".Stop").value();
     server.fail(unanswered, "GeneralError");
     server.answer(unanswered);
-    EXPECT_EQ(Answer::BuiltinError, late.get().kind);
+    EXPECT_EQ(Answer::BuiltinError, await(std::move(late), "Stop").kind);
     EXPECT_TRUE(client.waitForMessage("result", Lifecycle + ".Stop"));
 }
 
@@ -61,16 +72,17 @@ TEST_F(BusinessLogicTest, RemembersWhatItIsToldAndTellsWhoRegistered) {
     EXPECT_EQ(Answer::Result, call(".SetWindowMode", mode).kind);
     const Message second = client.waitForMessage("signal", Lifecycle + ".NotifyWindowModeChange").value();
     EXPECT_EQ(mode, second.json["args"]);
-    EXPECT_EQ(call(".GetWindowMode", mode).value["windowMode"], "WINDOWMODE_TOP_HALF");
+    EXPECT_EQ(call(".GetWindowMode", parse(R"({"windowId": "WINDOWID_MAIN"})")).value["windowMode"],
+              "WINDOWMODE_TOP_HALF");
 
     client.registerSignal(atClient, Lifecycle + ".NotifyWindowModeChange");
-    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange")->json["builtinError"],
+    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange").value().json["builtinError"],
               "AlreadyRegistered");
     server.cancelSignal(Lifecycle + ".NotifyWindowModeChange");
-    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange")->json["builtinError"],
+    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange").value().json["builtinError"],
               "RegistrationCancelled");
     client.unregisterSignal(atClient, Lifecycle + ".NotifyWindowModeChange");
-    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange")->json["builtinError"],
+    EXPECT_EQ(client.waitForMessage("error", Lifecycle + ".NotifyWindowModeChange").value().json["builtinError"],
               "NotRegistered");
 }
 
@@ -84,11 +96,97 @@ TEST_F(BusinessLogicTest, LetsAnInterfaceVanishAndReappear) {
     EXPECT_EQ(atClient, client.waitForInterface(Lifecycle));
 }
 
-TEST_F(BusinessLogicTest, CallsWhatTheOtherSideServes) {
+TEST_F(BusinessLogicTest, CallsWhatTheOtherSideServesAndChecksWhatComesBack) {
     ASSERT_TRUE(client.waitForMessage("register", Update));
-    client.serve(Extensions, parse(R"({"operations": {"ClientRegister": {"result": {"clientId": 7}}}})"));
+    client.serve(Extensions, parse(R"({"operations": {"ClientRegister": {"result": {"clientId": 7}}},
+                                       "attributes": {"ErrorInformation": {"ErrorFlag": 65536}}})"));
     ASSERT_EQ(atServer, server.waitForInterface(Extensions));
-    EXPECT_EQ(7, server.call(atServer, Extensions + ".ClientRegister").get().value["clientId"].asInt());
+    const std::string method = Extensions + ".ClientRegister";
+    EXPECT_EQ(7, await(server.call(atServer, method), method).value["clientId"].asInt());
+    EXPECT_THAT(server.takeComplaints(), IsEmpty());
+
+    server.registerSignal(atServer, Extensions + ".ErrorInformation", true);
+    client.onRequest(method, [&](const Message& request) { client.answer(request, Json::objectValue); });
+    await(server.call(atServer, method), method);
+    client.onRequest(method, [&](const Message& request) { client.refuse(request, "Busy"); });
+    await(server.call(atServer, method), method);
+    EXPECT_THAT(server.takeComplaints(),
+                ElementsAre(Extensions + ".ErrorInformation.ErrorFlag: 65536 is no uint16",
+                            method + ".result: 'clientId' is missing",
+                            method + R"(.error: "Busy" is no VicsOnHorizon::ClientRegisterErr)"));
+}
+
+TEST_F(BusinessLogicTest, AnswersEveryOperationAndSendsEveryAttributeAsTheProtocolSays) {
+    server.serveAll();
+    Examples examples;
+    std::vector<std::string> signals;
+    for (const Interface& interface : protocol()) {
+        if (interface.isServedByApplication) {
+            continue;
+        }
+        for (const Attribute& attribute : interface.attributes) {
+            signals.push_back(interface.name + '.' + attribute.name);
+            client.registerSignal(atClient, signals.back());
+        }
+        for (const Operation& operation : interface.operations) {
+            const std::string method = interface.name + '.' + operation.name;
+            ASSERT_EQ(Answer::Result, await(client.call(atClient, method, examples.one(operation.args)), method).kind)
+                << method;
+        }
+    }
+    ASSERT_TRUE(server.waitForMessage("register", signals.back()));
+    server.emitExamples();
+    for (const std::string& signal : signals) {
+        ASSERT_TRUE(client.waitForMessage("signal", signal)) << signal;
+    }
+    EXPECT_THAT(client.takeComplaints(), IsEmpty());
+}
+
+TEST_F(BusinessLogicTest, RejectsArgumentsThatAreAgainstTheProtocol) {
+    server.serveAll();
+    const struct {
+        std::string method;
+        const char* args;
+        const char* complaint;
+    } cases[] = {
+        {"Lifecycle.Stop", R"({"now": true})", ": 'now' is unknown"},
+        {"Lifecycle.SetDateFormat", "{}", ": 'dateFormat' is missing"},
+        {"Lifecycle.SetDateFormat", "null", ": null is no record"},
+        {"Lifecycle.SetDistanceUnit", R"({"distanceUnit": "METRES"})",
+         R"(.distanceUnit: "METRES" is no InfoTypes::DistanceUnit)"},
+        {"Position.SeekTripReplay", R"({"seekValue": -32769})", ".seekValue: -32769 is no int16"},
+        {"Position.SeekTripReplay", R"({"seekValue": 32768})", ".seekValue: 32768 is no int16"},
+        {"Position.SetDemoSpeed", R"({"demoSpeed": 1.0})", ".demoSpeed: 1.0 is no uint32"},
+        {"Guidance.SetRerouteOption", R"({"isReroute": 1})", ".isReroute: 1 is no bool"},
+        {"Guidance.RequestDistanceTraveTimeList", R"({"Distancelist": [1, -1]})", ".Distancelist[1]: -1 is no uint32"},
+    };
+    for (const auto& wrong : cases) {
+        const std::string method = "com.corvane.navigation." + wrong.method;
+        EXPECT_EQ(await(client.call(atClient, method, parse(wrong.args)), method).value, "InvalidArguments");
+        EXPECT_THAT(server.takeComplaints(), ElementsAre(method + ".args" + wrong.complaint));
+    }
+}
+
+TEST(ExamplesTest, ShowEveryChoiceAndTellFlagsApart) {
+    const Type flag{Type::Bool, "bool", 0, {}, {}};
+    const Type colour{Type::Enumeration, "Colour", 0, {}, {"RED", "GREEN", "BLUE"}};
+    const Type either{Type::Variant, "Either", 0, {{"flag", &flag}, {"colour", &colour}}, {}};
+    std::set<std::string> choices;
+    for (const Json::Value& value : Examples().enough(either)) {
+        choices.insert(value.get("colour", "a flag").asString());
+    }
+    EXPECT_THAT(choices, ElementsAre("BLUE", "GREEN", "RED", "a flag"));
+
+    const Type flags{Type::Record, "Flags", 0, {{"a", &flag}, {"b", &flag}, {"c", &flag}, {"d", &flag}}, {}};
+    const std::vector<Json::Value> values = Examples().enough(flags);
+    std::set<std::vector<bool>> histories{std::vector<bool>(values.size(), false)};
+    for (const Member& member : flags.members) {
+        std::vector<bool> history;
+        for (const Json::Value& value : values) {
+            history.push_back(value[member.name].asBool());
+        }
+        EXPECT_TRUE(histories.insert(history).second) << member.name;
+    }
 }
 
 TEST_F(BusinessLogicTest, EndsPendingCallsWithTheConnectionAndIsFoundAgain) {
