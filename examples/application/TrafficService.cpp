@@ -2,11 +2,20 @@
 
 #include "Say.h"
 
+#include <algorithm>
+
 namespace sample {
+namespace {
+
+// All that this service knows: one jam, on one link of the map.
+constexpr std::uint64_t Bridge = 42;
+constexpr std::uint32_t JamId = 1;
+constexpr std::uint16_t JamLength = 800;  // in metres
+
+}  // namespace
 
 void TrafficService::ClientRegister(void* context) {
     m_Clients.insert(++m_LastClient);
-    say("lets the navigation register for traffic, as client " + std::to_string(m_LastClient));
     m_Library->onClientRegisterAnswered(context, m_LastClient);
 }
 
@@ -27,18 +36,33 @@ void TrafficService::SetUpdateScope(std::uint32_t clientId, std::vector<std::uin
     }
     std::vector<TileChangeInfo> changes;
     for (const auto tile : addTiles) {
-        say("reports the traffic on map tile " + std::to_string(tile));
         changes.push_back({tile, TileScopeInfo::TileAdded, TileMessagesInfo::TileMessagesInit});
     }
     m_Library->onTrafficUpdateChanged(clientId, changes);
 }
 
-void TrafficService::GetLinkTraffic(std::vector<std::uint64_t> /*linkIds*/, void* context) {
-    m_Library->onGetLinkTrafficAnswered(context, {});  // the roads are free
+void TrafficService::GetLinkTraffic(std::vector<std::uint64_t> linkIds, void* context) {
+    std::vector<MessagesOnLink> traffic;
+    if (std::find(linkIds.begin(), linkIds.end(), Bridge) != linkIds.end()) {
+        say("reports a jam on the bridge");
+        LinkTrafficMessage jam;
+        jam.type = LinkTrafficMessageType::TrafficJam;
+        jam.msgId = JamId;
+        jam.length = JamLength;
+        traffic.push_back({Bridge, {jam}});
+    }
+    m_Library->onGetLinkTrafficAnswered(context, traffic);
 }
 
-void TrafficService::GetTrafficInformation(std::uint32_t /*msgIdIn*/, void* context) {
-    m_Library->onGetTrafficInformationRefused(context);  // it has given out no messages
+void TrafficService::GetTrafficInformation(std::uint32_t msgIdIn, void* context) {
+    if (msgIdIn != JamId) {
+        m_Library->onGetTrafficInformationRefused(context);
+        return;
+    }
+    Information jam;
+    jam.InformationType = InformationType::TrafficJamInformation;
+    jam.Length = JamLength;
+    m_Library->onGetTrafficInformationAnswered(context, JamId, {jam});
 }
 
 bool TrafficService::addListener(IListener* listener) {

@@ -1,97 +1,161 @@
 #include "Demonstration.h"
 
 #include <iostream>
+#include <stdexcept>
+#include <thread>
 
 namespace sample {
 namespace {
 
+const std::string Guidance = "com.corvane.navigation.Guidance";
+const std::string Position = "com.corvane.navigation.Position";
+const std::string Routing = "com.corvane.navigation.Routing";
 const std::string Traffic = "com.corvane.navigation.VicsOnHorizon";
 
-bool complain(const std::string& text) {
-    std::cerr << "[business logic] gives up: " << text << std::endl;
-    return false;
+const std::string SetDestination = "com.corvane.navigation.LocationInput.SetLocationWithExternalLocation";
+const std::string CalculateRoute = Routing + ".StartRouteCalculation";
+const std::string StartGuidance = Guidance + ".StartGuidance";
+const std::string StopGuidance = Guidance + ".StopGuidance";
+
+struct Leg {
+    const char* street;
+    const char* district;
+    unsigned length;  // in metres
+    const char* maneuver;
+    const char* nextStreet;
+};
+
+constexpr Leg Route[] = {{"Mill Lane", "Old Town", 400, "TURN_RIGHT", "Ring Road"},
+                         {"Ring Road", "Northfield", 1900, "TURN_LEFT", "Quay Street"},
+                         {"Quay Street", "Docklands", 300, "DEST_REACHED_RIGHT", ""}};
+
+unsigned lengthOfRoute() {
+    unsigned length = 0;
+    for (const Leg& leg : Route) {
+        length += leg.length;
+    }
+    return length;
 }
 
-void tellWhatIsAsked(BusinessLogic& self) {
-    self.onRequest(Lifecycle + ".GetVersion", [&](const Message& request) {
-        say("is asked for its version, and answers");
-        self.answer(request);
-    });
-    self.onRequest(Lifecycle + ".SetLanguage", [&](const Message& request) {
-        say("is told to speak " + request.json["args"]["languageCodeHMI"].asString() + ", and tells all who listen");
-        self.answer(request);
-    });
+// What doesn't go as it should ends the demonstration.
+void require(bool isSo, const std::string& failure) {
+    if (!isSo) {
+        throw std::runtime_error(failure);
+    }
 }
 
-bool serveTheApplication(BusinessLogic& self) {
-    if (!self.waitForConnection()) {
-        return complain("no application has connected");
-    }
-    say("is connected to an application");
-    for (const char* operation : {".GetVersion", ".SetLanguage"}) {
-        if (!self.waitForMessage("request", Lifecycle + operation)) {
-            return complain("the application hasn't called Lifecycle" + std::string(operation));
-        }
-    }
-    if (!self.waitForMessage("register", Lifecycle + ".StateOfOperation")) {
-        return complain("the application hasn't subscribed to the state of operation");
-    }
-    say("has started to navigate: the state of operation changes to STARTED");
-    self.emitSignal(Lifecycle + ".StateOfOperation", parse(R"({"stateOfOperation": "STARTED"})"));
-    return true;
+void requireNoComplaints(BusinessLogic& self) {
+    const std::vector<std::string> complaints = self.takeComplaints();
+    require(complaints.empty(), complaints.empty() ? "" : complaints.front());
 }
 
-bool useTheApplication(BusinessLogic& self) {
+Message awaitMessage(BusinessLogic& self, const std::string& type, const std::string& name) {
+    const std::optional<Message> message = self.waitForMessage(type, name);
+    requireNoComplaints(self);
+    require(message.has_value(), "no " + type + " came for " + name);
+    return *message;
+}
+
+Json::Value resultOf(BusinessLogic& self, Connection application, const std::string& method,
+                     const Json::Value& args = {}) {
+    std::future<Answer> future = self.call(application, method, args);
+    require(future.wait_for(BusinessLogic::Patience) == std::future_status::ready, "no answer came to " + method);
+    const Answer answer = future.get();
+    requireNoComplaints(self);
+    require(answer.kind == Answer::Result, method + " has failed");
+    return answer.value;
+}
+
+Json::Value blankStatus(const std::string& signal) {
+    return blank(findAttribute(signal)->status);
+}
+
+// The length of the jam on the direct way, in metres; 0 for none.
+unsigned askForTraffic(BusinessLogic& self) {
     const Connection application = self.waitForInterface(Traffic);
-    if (!application) {
-        return complain("the application doesn't offer VicsOnHorizon");
-    }
-    say("registers at the application's traffic information, VicsOnHorizon");
-    const Answer registered = self.call(application, Traffic + ".ClientRegister").get();
-    if (registered.kind != Answer::Result) {
-        return complain("the application hasn't let it register");
-    }
-    const Json::Value clientId = registered.value["clientId"];
-    say("is client " + clientId.asString() + " there, and asks for the traffic on map tile 7");
+    require(application != 0, "the application doesn't offer VicsOnHorizon");
+    say("asks the application for the traffic on the way");
     self.registerSignal(application, Traffic + ".TrafficUpdate");
     Json::Value scope = parse(R"({"addTiles": [7], "removeTiles": []})");
-    scope["clientId"] = clientId;
-    if (self.call(application, Traffic + ".SetUpdateScope", scope).get().kind != Answer::Result) {
-        return complain("the application hasn't taken the map tile");
-    }
-    if (!self.waitForMessage("signal", Traffic + ".TrafficUpdate")) {
-        return complain("the application hasn't reported the traffic");
-    }
-    say("has got the traffic on map tile 7");
-    return true;
+    scope["clientId"] = resultOf(self, application, Traffic + ".ClientRegister")["clientId"];
+    resultOf(self, application, Traffic + ".SetUpdateScope", scope);
+    awaitMessage(self, "signal", Traffic + ".TrafficUpdate");
+
+    const Json::Value traffic = resultOf(self, application, Traffic + ".GetLinkTraffic", parse(R"({"linkIds": [42]})"));
+    return traffic["messagesOnLinks"][0]["messages"][0]["length"].asUInt();
 }
 
-bool goAwayAndComeBack(BusinessLogic& self, const std::function<bool()>& appear) {
-    say("goes away for a moment");
-    self.stop();
-    if (!appear()) {
-        return false;
+void plan(BusinessLogic& self) {
+    const Message destination = awaitMessage(self, "request", SetDestination);
+    say("finds " + destination.json["args"]["externalLocation"]["name"].asString() + " on its map");
+    self.answer(destination);
+
+    self.answer(awaitMessage(self, "request", CalculateRoute));
+    const unsigned jam = askForTraffic(self);
+    require(jam != 0, "the application knows of no jam on the bridge");
+    say("avoids " + std::to_string(jam) + " m of queue: the route takes Ring Road, and is " +
+        std::to_string(lengthOfRoute()) + " m long");
+    self.emitSignal(Routing + ".RouteCalculationSuccess", blankStatus(Routing + ".RouteCalculationSuccess"));
+}
+
+void tell(BusinessLogic& self, const Leg& leg, unsigned remaining) {
+    Json::Value position = blankStatus(Position + ".PositionInfo");
+    position["positionInfo"]["currentStreet"] = leg.street;
+    position["positionInfo"]["currentCityDistrict"] = leg.district;
+    self.emitSignal(Position + ".PositionInfo", position);
+
+    Json::Value distance;
+    distance["distanceToEnd"] = lengthOfRoute();
+    distance["currentDistanceToEnd"] = remaining;
+    self.emitSignal(Guidance + ".DistanceToDestination", distance);
+
+    Json::Value next = blankStatus(Guidance + ".NextManeuverInfos");
+    Json::Value& maneuver = next["nextManeuverInfos"];
+    maneuver["distanceManeuver"] = leg.length;
+    maneuver["turnToStreets"] = leg.nextStreet;
+    maneuver["nextManeuverSymbolInfo"]["symbolIndex"] = leg.maneuver;
+    self.emitSignal(Guidance + ".NextManeuverInfos", next);
+}
+
+void guide(BusinessLogic& self) {
+    self.answer(awaitMessage(self, "request", StartGuidance));
+    for (const std::string& signal : {Position + ".PositionInfo", Guidance + ".DistanceToDestination",
+                                      Guidance + ".NextManeuverInfos", Guidance + ".FinalDestinationReached"}) {
+        awaitMessage(self, "register", signal);
     }
-    const Connection application = self.waitForConnection();
-    if (!application || !self.waitForMessage("request", Lifecycle + ".GetVersion")) {
-        return complain("the application hasn't found it again");
+    unsigned remaining = lengthOfRoute();
+    for (const Leg& leg : Route) {
+        tell(self, leg, remaining);
+        remaining -= leg.length;
+        std::this_thread::sleep_for(std::chrono::milliseconds(700));  // time to read
     }
-    if (!self.waitForClose(application)) {
-        return complain("the application hasn't finished");
-    }
+    self.emitSignal(Guidance + ".FinalDestinationReached", parse(R"({"isFinalDestinationReached": true})"));
+
+    const Message stop = awaitMessage(self, "request", StopGuidance);
+    self.answer(stop);
+    require(self.waitForClose(stop.connection), "the application doesn't leave");
     say("sees the application leave, and ends");
-    return true;
 }
 
 }  // namespace
 
 void say(const std::string& text) {
-    std::cout << "[business logic] " << text << std::endl;
+    std::cout << "[business logic] " + text + "\n" << std::flush;
 }
 
-bool demonstrate(BusinessLogic& self, const std::function<bool()>& appear) {
-    tellWhatIsAsked(self);
-    return appear() && serveTheApplication(self) && useTheApplication(self) && goAwayAndComeBack(self, appear);
+bool demonstrate(BusinessLogic& self, const std::function<bool()>& appear) try {
+    for (const std::string& method : {SetDestination, CalculateRoute, StartGuidance, StopGuidance}) {
+        self.onRequest(method, [](const Message&) {});  // answered below, each in its turn
+    }
+    if (!appear()) {
+        return false;
+    }
+    plan(self);
+    guide(self);
+    return true;
+} catch (const std::runtime_error& failure) {
+    std::cerr << "[business logic] gives up: " << failure.what() << std::endl;
+    return false;
 }
 
 }  // namespace sample
