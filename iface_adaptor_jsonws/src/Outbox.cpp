@@ -20,6 +20,9 @@ namespace {
 
 constexpr std::size_t blockSize = 16 * 1024;
 
+/// A message that follows another this closely, with none from the peer in between, is taken for part of a burst.
+constexpr std::chrono::microseconds burstGap{20};
+
 std::atomic<std::size_t> memoryOfAll{0};
 
 }  // namespace
@@ -43,7 +46,14 @@ public:
     }
 
     /// Ends the fullest until the rest fits. Call it without any outbox's mutex.
-    void enforce(std::size_t bound) {
+    static void enforce(std::size_t bound) {
+        if (memoryOfAll > bound) {
+            instance().endFullest(bound);
+        }
+    }
+
+private:
+    void endFullest(std::size_t bound) {
         const std::lock_guard lock(m_Mutex);
         for (std::size_t round = 0; round < m_Outboxes.size() && memoryOfAll > bound; ++round) {
             Outbox* fullest = nullptr;
@@ -62,7 +72,6 @@ public:
         }
     }
 
-private:
     std::mutex m_Mutex;  // guards the outboxes; taken before an outbox's own
     std::set<Outbox*> m_Outboxes;
 };
@@ -87,33 +96,20 @@ void Outbox::push(std::string text) {
         return m_Complaints.warn(m_Log, 0, "failed sending message (contains non UTF-8 characters): ", text);
     }
     const std::string header = frames::makeTextFrame(text, m_IsClient);
-    if (memoryOfAll > m_Limits.unsentOfAll) {
-        Registry::instance().enforce(m_Limits.unsentOfAll);
-    }
+    Registry::enforce(m_Limits.unsentOfAll);
     std::unique_lock lock(m_Mutex);
-    if (m_IsSealed || !admit()) {
+    if (m_IsSealed || !enqueue(header, std::move(text))) {
         lock.unlock();
         return m_Complaints.warn(m_Log, 0, "failed sending message (websocketpp error: ",
                                  make_error_code(websocketpp::error::invalid_state).message(), ')');
     }
-    try {
-        copy(header);
-        if (text.size() < blockSize) {
-            copy(text);
-        } else {
-            add(std::move(text));
-        }
-    } catch (const std::bad_alloc&) {  // half a frame would garble all that follows
-        return end(Status::Overflowed);
-    }
     if (m_IsCollecting || m_BlocksInUse != 0) {
         return;
     }
-    // It is a burst when messages follow each other faster than they are written.
-    if (const auto start = Clock::now(); start >= m_BurstUntil) {
+    if (Clock::now() - m_LastWrite > burstGap || m_HasReceived) {
+        m_HasReceived = false;
         write(lock);
-        const auto now = Clock::now();
-        m_BurstUntil = now + std::min<Clock::duration>(now - start, std::chrono::microseconds(20));
+        m_LastWrite = Clock::now();
     }
     if (!m_Blocks.empty()) {
         handOver();
@@ -128,13 +124,9 @@ void Outbox::resumeReading() {
 }
 
 void Outbox::append(std::string_view bytes) {
-    if (memoryOfAll > m_Limits.unsentOfAll) {
-        Registry::instance().enforce(m_Limits.unsentOfAll);
-    }
+    Registry::enforce(m_Limits.unsentOfAll);
     const std::lock_guard lock(m_Mutex);
-    if (admit()) {
-        copy(bytes);
-    }
+    enqueue(bytes, {});
 }
 
 void Outbox::seal() {
@@ -144,6 +136,7 @@ void Outbox::seal() {
 
 void Outbox::collect() {
     const std::lock_guard lock(m_Mutex);
+    m_HasReceived = true;
     m_IsCollecting = true;
 }
 
@@ -187,14 +180,27 @@ void Outbox::close() {
     end(Status::Failed);
     m_WriteEnded.wait(lock, [this] { return m_BlocksInUse == 0; });
     m_Blocks = {};
-    m_Spare = std::string();
+    m_Spare.shrink_to_fit();
 }
 
 // ---- The rest runs with the mutex held.
 
-/// Whether more may be queued.
-bool Outbox::admit() {
+/// False if the connection has ended, or ends now.
+bool Outbox::enqueue(std::string_view header, std::string payload) {
     if (m_Memory > m_Limits.unsentOfOne) {
+        end(Status::Overflowed);
+    }
+    if (!isAlive()) {
+        return false;
+    }
+    try {
+        copy(header);
+        if (payload.size() < blockSize) {
+            copy(payload);
+        } else {
+            add(std::move(payload));
+        }
+    } catch (const std::bad_alloc&) {  // half a frame would garble all that follows
         end(Status::Overflowed);
     }
     return isAlive();

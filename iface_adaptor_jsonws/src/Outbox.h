@@ -50,7 +50,7 @@ public:
     /// Refuses all further messages: none may follow a closing frame.
     void seal();
 
-    /// Collects messages until the next flush.
+    /// Collects messages until the next flush. Call it when a message has been received.
     void collect();
 
     /// Writes what waits, as far as the socket takes it.
@@ -68,7 +68,7 @@ private:
     class Registry;
 
     bool isAlive() const { return m_Ending == Status::Empty; }
-    bool admit();
+    bool enqueue(std::string_view header, std::string payload);
     void copy(std::string_view bytes);
     void add(std::string block);
     bool write(std::unique_lock<std::mutex>& lock);
@@ -88,15 +88,16 @@ private:
 
     std::mutex m_Mutex;  // guards what follows
     std::condition_variable m_WriteEnded;
-    std::function<void()> m_Wake;    // empty once closed
-    Blocks m_Blocks;                 // small frames share a block, a large payload is one
-    std::size_t m_Offset = 0;        // what has been written of the first block
-    std::size_t m_BlocksInUse = 0;   // so many are being written, outside the mutex; they don't change meanwhile
-    std::string m_Spare;             // an empty block, for the next one needed
-    std::size_t m_Memory = 0;        // of the blocks
-    std::uint64_t m_Written = 0;     // bytes since the start
-    Clock::time_point m_BurstUntil;  // a message that comes earlier is left to the loop
-    bool m_IsCollecting = false;     // the loop is going to flush
+    std::function<void()> m_Wake;   // empty once closed
+    Blocks m_Blocks;                // small frames share a block, a large payload is one
+    std::size_t m_Offset = 0;       // what has been written of the first block
+    std::size_t m_BlocksInUse = 0;  // so many are being written, outside the mutex; they don't change meanwhile
+    std::string m_Spare;            // an empty block, for the next one needed
+    std::size_t m_Memory = 0;       // of the blocks
+    std::uint64_t m_Written = 0;    // bytes since the start
+    Clock::time_point m_LastWrite;  // by a thread that pushed
+    bool m_HasReceived = false;     // a message, since then
+    bool m_IsCollecting = false;    // the loop is going to flush
     bool m_IsSealed = false;
     Status m_Ending = Status::Empty;  // or why nothing is written any more
 };

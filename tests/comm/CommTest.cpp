@@ -1,4 +1,5 @@
 #include "Events.h"
+#include "TestService.h"
 
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
@@ -8,11 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <condition_variable>
-#include <deque>
 #include <functional>
-#include <future>
-#include <mutex>
 #include <string>
 #include <thread>
 
@@ -35,46 +32,10 @@ const comm::OperationType operations[] = {
     {"Echo", &comm::recordType<EchoArg>, &comm::recordType<EchoRes>, &comm::recordType<EchoErr>}};
 const comm::AttributeType attributes[] = {{"News", &comm::recordType<NewsStatus>}};
 
-class Newspaper final : public comm::IService, public std::enable_shared_from_this<Newspaper> {
-public:
-    explicit Newspaper(const core::Agent& agent) : m_ProxyMaster(agent) {}
-
-    comm::DynamicProxy proxy() { return m_ProxyMaster.proxyTo(shared_from_this()); }
-    void setAvailable(bool available) { m_ProxyMaster.setAvailable(available); }
-
-    void print(const std::string& line) {
-        const auto value = comm::Value::make(attributes[0]);
-        value->as<NewsStatus>().lines.push_back(line);
-        const std::lock_guard lock(m_Mutex);
-        m_Readers.deliver(value);
-    }
-    void closeDown() {
-        const std::lock_guard lock(m_Mutex);
-        m_Readers.endAll();
-    }
-
-    std::function<void(comm::Call)> onCall = [](comm::Call call) {
-        call.result<EchoRes>().text = call.argument<EchoArg>().text;
-        call.answer();
-    };
-    Events events;
-
-private:
-    void call(comm::Call call) override { onCall(std::move(call)); }
-    void signIn(comm::Registration registration) override {
-        const std::lock_guard lock(m_Mutex);
-        m_Readers.add(std::move(registration));
-        events.add("sign-in");
-    }
-    void signOut(const comm::SubscriptionLink& link) override {
-        const std::lock_guard lock(m_Mutex);
-        events.add(m_Readers.remove(link) ? "sign-out" : "unknown sign-out");
-    }
-
-    comm::ProxyMaster m_ProxyMaster;
-    std::mutex m_Mutex;
-    comm::Registrations m_Readers;
-};
+void answerEcho(comm::Call call) {
+    call.result<EchoRes>().text = call.argument<EchoArg>().text;
+    call.answer();
+}
 
 class Reader final : public comm::ICaller,
                      public comm::ISubscriber,
@@ -127,12 +88,15 @@ protected:
             side->start();
             side->openStartGate();
         }
+        m_Newspaper->onCall = answerEcho;
         m_Newspaper->setAvailable(true);
     }
 
+    void print(const std::string& line) { m_Newspaper->publish(attributes[0], NewsStatus{{line}}); }
+
     core::Agents m_ProviderSide;
     core::Agents m_ReaderSide;
-    std::shared_ptr<Newspaper> m_Newspaper = std::make_shared<Newspaper>(m_ProviderSide.getOrCreate("newspaper"));
+    std::shared_ptr<TestService> m_Newspaper = std::make_shared<TestService>(m_ProviderSide.getOrCreate("newspaper"));
     comm::DynamicProxy m_Proxy = m_Newspaper->proxy();
     std::shared_ptr<Reader> m_Reader = std::make_shared<Reader>(m_ReaderSide.getOrCreate("reader"));
 };
@@ -186,7 +150,7 @@ TEST_F(CommTest, ACallThatCannotBeCarriedIsDroppedWithoutAnOutcome) {
 
 TEST_F(CommTest, CallsAndSignInsLeftInAStoppedQueueEndAtTheirClients) {
     core::Agents neverReleased;
-    const auto newspaper = std::make_shared<Newspaper>(neverReleased.getOrCreate("newspaper"));
+    const auto newspaper = std::make_shared<TestService>(neverReleased.getOrCreate("newspaper"));
     newspaper->setAvailable(true);
     neverReleased.start();
     ASSERT_TRUE(m_Reader->echo(newspaper->proxy(), "one"));
@@ -203,19 +167,19 @@ TEST_F(CommTest, OneValueServesAllSubscribers) {
     const auto second = std::make_shared<Reader>(m_ReaderSide.getOrCreate("second reader"));
     auto first = m_Reader->subscribe(m_Proxy);
     const auto other = second->subscribe(m_Proxy);
-    EXPECT_EQ("sign-in", m_Newspaper->events.next());
-    EXPECT_EQ("sign-in", m_Newspaper->events.next());
+    EXPECT_EQ("sign-in News", m_Newspaper->events.next());
+    EXPECT_EQ("sign-in News", m_Newspaper->events.next());
 
-    m_Newspaper->print("monday");
+    print("monday");
     EXPECT_EQ("monday", m_Reader->events.next());
     EXPECT_EQ("monday", second->events.next());
     EXPECT_EQ(m_Reader->lastValue, second->lastValue);
 
     first.signOut();
-    EXPECT_EQ("sign-out", m_Newspaper->events.next());
-    m_Newspaper->print("tuesday");
+    EXPECT_EQ("sign-out News", m_Newspaper->events.next());
+    print("tuesday");
     EXPECT_EQ("tuesday", second->events.next());
-    m_Newspaper->closeDown();
+    m_Newspaper->endSubscriptions(attributes[0]);
     EXPECT_EQ("ended", second->events.next());
     m_ReaderSide.stop();
     EXPECT_TRUE(m_Reader->events.empty());
@@ -223,20 +187,20 @@ TEST_F(CommTest, OneValueServesAllSubscribers) {
 
 TEST_F(CommTest, SigningOutDetachesAtOnceAndTellsAnUnavailableProvider) {
     auto subscription = m_Reader->subscribe(m_Proxy);
-    EXPECT_EQ("sign-in", m_Newspaper->events.next());
+    EXPECT_EQ("sign-in News", m_Newspaper->events.next());
 
-    std::promise<void> busy;
-    std::promise<void> goOn;
+    Events busy;
+    Events goOn;
     m_Reader->agent().post([&] {
-        busy.set_value();
-        goOn.get_future().wait();
+        busy.add("busy");
+        goOn.waitFor("go on");
     });
-    busy.get_future().wait();
-    m_Newspaper->print("queued before the sign-out");
+    busy.waitFor("busy");
+    print("queued before the sign-out");
     m_Newspaper->setAvailable(false);
     subscription.signOut();
-    goOn.set_value();
-    EXPECT_EQ("sign-out", m_Newspaper->events.next());
+    goOn.add("go on");
+    EXPECT_EQ("sign-out News", m_Newspaper->events.next());
     m_ReaderSide.stop();
     EXPECT_TRUE(m_Reader->events.empty());
 }
@@ -273,13 +237,13 @@ TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
     };
     std::thread callers[] = {std::thread(callWhileRunning), std::thread(callWhileRunning)};
     for (int round = 0; round < rounds || carried == 0; ++round) {  // the callers may start late
-        auto next = std::make_shared<Newspaper>(m_ProviderSide.getOrCreate("newspaper " + std::to_string(round % 3)));
+        auto next = std::make_shared<TestService>(m_ProviderSide.getOrCreate("newspaper " + std::to_string(round % 3)));
         next->setAvailable(true);
         {
             const std::lock_guard lock(mutex);
             current = next->proxy();
         }
-        m_Newspaper->print("news");
+        print("news");
         m_Newspaper = std::move(next);
     }
     finished = true;

@@ -2,6 +2,7 @@
 // test wants.
 
 #include "Runtime.h"
+#include "TestService.h"
 
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
@@ -26,44 +27,7 @@ using Version = sdk::com::corvane::navigation::CommonTypes::Version;
 int one = 1;  // contexts of calls
 int two = 2;
 
-class Provider final : public comm::IService, public std::enable_shared_from_this<Provider> {
-public:
-    explicit Provider(const core::Agent& agent) : m_ProxyMaster(agent) {}
-
-    comm::DynamicProxy proxy() { return m_ProxyMaster.proxyTo(shared_from_this()); }
-    void setAvailable(bool available) { m_ProxyMaster.setAvailable(available); }
-
-    void publish(const std::string& version) {
-        const auto value = comm::Value::make(Records::type.attributes[Records::Attribute::DBVersion]);
-        value->as<Records::DBVersionStatus>().DBVersion = version;
-        const std::lock_guard lock(m_Mutex);
-        m_Registrations.deliver(value);
-    }
-    void endSubscriptions() {
-        const std::lock_guard lock(m_Mutex);
-        m_Registrations.endAll();
-    }
-
-    std::function<void(comm::Call)> onCall = [](comm::Call call) { call.answer(); };
-    Events events;
-
-private:
-    void call(comm::Call call) override { onCall(std::move(call)); }
-    void signIn(comm::Registration registration) override {
-        const std::lock_guard lock(m_Mutex);
-        events.add("sign-in " + std::string(registration.attribute().name));
-        m_Registrations.add(std::move(registration));
-    }
-    void signOut(const comm::SubscriptionLink& link) override {
-        const std::lock_guard lock(m_Mutex);
-        events.add("sign-out " + std::string(link.attribute().name));
-        m_Registrations.remove(link);
-    }
-
-    comm::ProxyMaster m_ProxyMaster;
-    std::mutex m_Mutex;  // guards the registrations
-    comm::Registrations m_Registrations;
-};
+const comm::AttributeType& dbVersion = Records::type.attributes[Records::Attribute::DBVersion];
 
 class Listener : public Sdk::IListener {
 public:
@@ -103,7 +67,7 @@ protected:
     }
 
     Runtime m_Runtime;
-    std::shared_ptr<Provider> m_Provider = std::make_shared<Provider>(m_Runtime.provider);
+    std::shared_ptr<TestService> m_Provider = std::make_shared<TestService>(m_Runtime.provider);
 };
 
 TEST_F(ClientTest, ACallHasOneOutcomeWithItsContextAndNoneWhileUnavailable) {
@@ -186,14 +150,14 @@ TEST_F(ClientTest, ListenersHearTheSameUntilOneIsRemovedAlsoByAnother) {
     m_Runtime.settle();
     EXPECT_EQ(Strings{"sign-in DBVersion"}, m_Provider->events.take());
     client->GetVersion(&one);
-    m_Provider->publish("A");
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"A"});
     m_Runtime.settle();
     const auto heard = listeners[0].take();
     EXPECT_EQ(3U, heard.size());
     EXPECT_EQ(heard, listeners[1].take());
 
     listeners[0].events.hook = [&](const std::string&) { client->removeListener(&listeners[1]); };
-    m_Provider->publish("B");
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"B"});
     m_Runtime.settle();
     EXPECT_EQ(Strings{"value B"}, listeners[0].take());
     EXPECT_EQ(Strings{}, listeners[1].take());
@@ -208,21 +172,21 @@ TEST_F(ClientTest, ASubscriptionEndsWithUnsubscribeOrIsClosedAndCanBeRenewed) {
     client->addListener(&listener);
     listener.take();
 
-    m_Provider->endSubscriptions();
+    m_Provider->endSubscriptions(dbVersion);
     m_Runtime.settle();
     EXPECT_EQ(Strings{"closed"}, listener.take());
     client->subscribeDBVersion();
     m_Runtime.settle();
-    m_Provider->publish("A");
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"A"});
     m_Runtime.settle();
     EXPECT_EQ(Strings{"value A"}, listener.take());
 
     // What is on its way when the callback unsubscribes doesn't arrive any more.
     listener.events.hook = [&](const std::string&) { client->unsubscribeDBVersion(); };
-    m_Provider->publish("B");
-    m_Provider->publish("C");
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"B"});
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"C"});
     m_Runtime.settle();
-    m_Provider->endSubscriptions();
+    m_Provider->endSubscriptions(dbVersion);
     m_Runtime.settle();
     EXPECT_EQ(Strings{"value B"}, listener.take());
     EXPECT_EQ((Strings{"sign-in DBVersion", "sign-in DBVersion", "sign-out DBVersion"}), m_Provider->events.take());
@@ -304,8 +268,8 @@ TEST_F(ClientTest, AnyCallbackMayReleaseTheObject) {
                 };
                 client->GetVersion(&one);
                 m_Runtime.settle();
-                m_Provider->publish("A");
-                m_Provider->endSubscriptions();
+                m_Provider->publish(dbVersion, Records::DBVersionStatus{"A"});
+                m_Provider->endSubscriptions(dbVersion);
                 m_Provider->setAvailable(false);
                 m_Runtime.settle();
                 while (ownThread && client->deliverNext(&listener)) {
@@ -329,7 +293,7 @@ TEST_F(ClientTest, AReleasedObjectWaitsForItsCallsInSilence) {
     client->GetVersion(&one);
     m_Runtime.settle();
     client->release();
-    m_Provider->publish("A");
+    m_Provider->publish(dbVersion, Records::DBVersionStatus{"A"});
     pending.answer();
     m_Provider->setAvailable(false);
     m_Runtime.settle();
@@ -355,7 +319,7 @@ TEST_F(ClientTest, AnObjectOutlivesItsProviderAndItsAgents) {
     EXPECT_EQ(Strings{}, late.take());
     client->release();
     EXPECT_EQ(Strings{}, listener.take());
-    m_Provider = std::make_shared<Provider>(m_Runtime.provider);
+    m_Provider = std::make_shared<TestService>(m_Runtime.provider);
 }
 
 TEST_F(ClientTest, TheFirstCallbackOnTheApplicationsThreadIsMarked) {

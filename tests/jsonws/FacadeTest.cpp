@@ -137,7 +137,7 @@ TEST_F(FacadeTest, LeavesNobodySilentWhenCancellationsCross) {
     const auto hearsUntilAnswer = [&user](const std::string& expected) {
         EXPECT_TRUE(user->call("GetVersion"));
         bool isHeard = false;
-        for (auto event = user->next(); event.rfind("GetVersion", 0) != 0; event = user->next()) {
+        for (auto event = user->next(); event.rfind("GetVersion", 0) != 0 && event != "nothing"; event = user->next()) {
             isHeard = isHeard || event == expected;
         }
         return isHeard;
@@ -195,7 +195,7 @@ TEST_F(FacadeTest, BelongsToTheFirstPeerThatOffersTheInterface) {
 
     // The other one's offers and withdrawals don't matter.
     other.setAvailable(sample::Lifecycle, false);
-    other.call(connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, "").wait();
+    awaited(other.call(connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, ""), "the answer");
     ASSERT_TRUE(user->call("GetVersion"));
     EXPECT_EQ(user->next().substr(0, 19), "GetVersion answered");
     EXPECT_TRUE(isAsked("request", sample::Lifecycle + ".GetVersion"));
@@ -217,6 +217,33 @@ TEST_F(FacadeTest, BelongsToTheFirstPeerThatOffersTheInterface) {
     EXPECT_EQ(events, (std::multiset<std::string>{"available", "DBVersion ended"}));
     subscription = user->subscribe("DBVersion");
     EXPECT_TRUE(other.waitForMessage("register", DbVersion));
+}
+
+TEST_F(FacadeTest, MovesToAPeerThatOfferedTheInterfaceEarlier) {
+    const auto user = use(LifecycleFacade, LifecycleProvider);
+    connect();
+    ASSERT_EQ(user->next(), "available");
+    sample::BusinessLogic other;
+    other.connectTo(urlOfTask());
+    const auto connection = other.waitForConnection();
+    ASSERT_TRUE(other.waitForMessage("register", "qo.iface.adaptor.jsonws.Interface.UpdateInterface"));
+    awaited(other.call(connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, ""),
+            "the answer that follows the offer");
+    const auto isServedBy = [&user](sample::BusinessLogic& peer) {
+        EXPECT_EQ(user->next(), "unavailable");
+        EXPECT_EQ(user->next(), "available");
+        EXPECT_TRUE(user->call("Stop"));
+        EXPECT_EQ(user->next(), "Stop answered null");
+        return peer.waitForMessage("request", sample::Lifecycle + ".Stop").has_value();
+    };
+
+    m_Peer.setAvailable(sample::Lifecycle, false);
+    EXPECT_TRUE(isServedBy(other));
+    m_Peer.setAvailable(sample::Lifecycle, true);
+    awaited(m_Peer.call(m_Connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, ""),
+            "the answer that follows the offer");
+    other.stop();
+    EXPECT_TRUE(isServedBy(m_Peer));
 }
 
 TEST_F(FacadeTest, EndsWhatIsPendingWithTheConnection) {

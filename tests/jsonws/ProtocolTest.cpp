@@ -1,3 +1,4 @@
+#include "LogRecorder.h"
 #include "Transport.h"
 
 #include <qo/base/log/Level.h>
@@ -71,7 +72,7 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
     connect();
     for (const auto& [text, name, answer] : messages) {
         m_Peer.sendText(m_Connection, text);
-        const auto interfaces = m_Peer.call(m_Connection, GetAvailableInterfaces, {}, "").get();
+        const auto interfaces = awaited(m_Peer.call(m_Connection, GetAvailableInterfaces, {}, ""), "the answer");
         EXPECT_EQ(toText(interfaces.value),
                   R"({"list":[{"component":"","interfaces":["qo.iface.adaptor.jsonws.Interface"]}]})");
         const auto error = m_Peer.waitForMessage("error", name, std::chrono::milliseconds(0));
@@ -137,7 +138,7 @@ const ServedInterface secretProvider{secretType, servedOperations, servedAttribu
 
 TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
     base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* fff"});
-    testing::internal::CaptureStdout();
+    LogRecorder recorder;
     const auto facade = Facade::create(secretFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), secretProvider, facade->proxy());
@@ -156,9 +157,12 @@ TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
     ASSERT_TRUE(m_Peer.waitForMessage("unregister", "test.Secrets.Token"));
     m_Peer.sendText(m_Connection, R"({"args": {"token": "sesame"}, "signal": "test.Secrets.Token", "type")");
     m_Peer.sendText(m_Connection, R"({"args": {"token": "sesame"}, "signal": "test.Secrets.Token", "type": "signal"})");
-    m_Peer.call(m_Connection, GetAvailableInterfaces, {}, "").wait();
+    awaited(m_Peer.call(m_Connection, GetAvailableInterfaces, {}, ""), "the answer");
     finish();
-    const std::string log = testing::internal::GetCapturedStdout();
+    std::string log;
+    for (const auto& line : recorder.lines()) {
+        log += line + '\n';
+    }
     base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* d0f"});
     EXPECT_NE(log.find(R"({"component":"DuvodarUD","method":"test.Secrets.LogIn","token":2,"type":"request"})"),
               std::string::npos)

@@ -1,3 +1,5 @@
+#include "RawPeer.h"
+#include "TestService.h"
 #include "Transport.h"
 
 #include <qo/base/config/Configuration.h>
@@ -14,70 +16,30 @@ using Records = mgr::com::corvane::navigation::VicsOnHorizon;
 const std::string Horizon = "com.corvane.navigation.VicsOnHorizon";
 const std::string ErrorInformation = Horizon + ".ErrorInformation";
 
+const comm::AttributeType& errorInformation = Records::type.attributes[Records::Attribute::ErrorInformation];
+
 /// Answers, refuses or forgets a call, as the client's number asks for.
-class Implementation final : public comm::IService, public std::enable_shared_from_this<Implementation> {
-public:
-    explicit Implementation(const core::Agent& agent) : m_Master(agent) {}
-
-    comm::DynamicProxy proxy() { return m_Master.proxyTo(shared_from_this()); }
-    void setAvailable(bool available) { m_Master.setAvailable(available); }
-    std::string next() { return m_Events.next(); }
-
-    void publish(std::uint16_t errorFlag) {
-        const auto value = comm::Value::make(Records::type.attributes[Records::Attribute::ErrorInformation]);
-        value->as<Records::ErrorInformationStatus>().ErrorFlag = errorFlag;
-        const std::lock_guard lock(m_Mutex);
-        m_Subscribers.deliver(value);
-    }
-    void endAll() {
-        const std::lock_guard lock(m_Mutex);
-        m_Subscribers.endAll();
-    }
-
-    void call(comm::Call call) override {
-        if (call.operation().name == std::string("ClientRegister")) {
-            call.result<Records::ClientRegisterRes>().clientId = 7;
+void serve(comm::Call call) {
+    if (call.operation().name == std::string("ClientRegister")) {
+        call.result<Records::ClientRegisterRes>().clientId = 7;
+        call.answer();
+    } else if (call.operation().name == std::string("SetUpdateScope")) {
+        const auto client = call.argument<Records::SetUpdateScopeArg>().clientId;
+        if (client == 1) {
             call.answer();
-        } else if (call.operation().name == std::string("SetUpdateScope")) {
-            const auto client = call.argument<Records::SetUpdateScopeArg>().clientId;
-            if (client == 1) {
-                call.answer();
-            } else if (client == 2) {
-                *static_cast<Records::SetUpdateScopeErr*>(call.error()) = Records::SetUpdateScopeErr::ClientUnknown;
-                call.refuse();
-            }
-        } else {
+        } else if (client == 2) {
+            *static_cast<Records::SetUpdateScopeErr*>(call.error()) = Records::SetUpdateScopeErr::ClientUnknown;
             call.refuse();
         }
+    } else {
+        call.refuse();
     }
-    void signIn(comm::Registration registration) override {
-        const std::string name = registration.attribute().name;
-        if (name == "ErrorInformation") {
-            const std::lock_guard lock(m_Mutex);
-            m_Subscribers.add(std::move(registration));
-        } else {
-            const std::lock_guard lock(m_Mutex);
-            m_Others.add(std::move(registration));
-        }
-        m_Events.add(name + " signed in");
-    }
-    void signOut(const comm::SubscriptionLink& link) override {
-        const std::lock_guard lock(m_Mutex);
-        m_Subscribers.remove(link);
-        m_Events.add(link.attribute().name + std::string(" signed out"));
-    }
-
-private:
-    comm::ProxyMaster m_Master;
-    Events m_Events;
-    std::mutex m_Mutex;  // guards what follows
-    comm::Registrations m_Subscribers;
-    comm::Registrations m_Others;
-};
+}
 
 /// The task connects to the business logic, which calls the application.
 class ProviderTest : public Transport {
 protected:
+    ProviderTest() { m_Implementation->onCall = serve; }
     ~ProviderTest() override { base::config::Configuration::clear(); }
 
     void start() {
@@ -88,8 +50,13 @@ protected:
         EXPECT_FALSE(m_Task->registerProvider(create()));
         ASSERT_TRUE(m_Peer.listen());
         m_Task->addWebsocketClient(urlOf(m_Peer));
+        m_Task->addWebsocketServer(0);
         boot();
         ASSERT_NE(0u, m_Connection = m_Peer.waitForConnection());
+    }
+
+    void publish(std::uint16_t errorFlag) {
+        m_Implementation->publish(errorInformation, Records::ErrorInformationStatus{errorFlag});
     }
 
     /// The next message about this operation or attribute, without what all of them have.
@@ -107,7 +74,7 @@ protected:
 
     sample::BusinessLogic m_Peer;
     sample::Connection m_Connection = 0;
-    const std::shared_ptr<Implementation> m_Implementation = std::make_shared<Implementation>(agent("Implementation"));
+    const std::shared_ptr<TestService> m_Implementation = std::make_shared<TestService>(agent("Implementation"));
 };
 
 TEST_F(ProviderTest, AnswersEachRequestWithItsToken) {
@@ -169,13 +136,13 @@ TEST_F(ProviderTest, AnswersEachRequestWithItsToken) {
 TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     start();
     m_Implementation->setAvailable(true);
-    EXPECT_EQ(m_Implementation->next(), "TrafficUpdate signed in");
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in TrafficUpdate");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
     ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
 
     m_Peer.registerSignal(m_Connection, ErrorInformation, true);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":0},"invalid":true})"));
-    m_Implementation->publish(1);
+    publish(1);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
     m_Peer.registerSignal(m_Connection, ErrorInformation, true);
     EXPECT_EQ(next("error", ErrorInformation), sample::parse(R"({"builtinError":"AlreadyRegistered",
@@ -191,23 +158,51 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
 
     // An implementation that leaves and comes back is subscribed once: each value arrives once.
-    m_Implementation->endAll();
+    m_Implementation->endSubscriptions(errorInformation);
     EXPECT_EQ(next("error", ErrorInformation), sample::parse(R"({"builtinError":"RegistrationCancelled",
                                 "description":"subscription cancelled from server"})"));
     m_Implementation->setAvailable(false);
     m_Implementation->setAvailable(true);
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
     m_Peer.registerSignal(m_Connection, ErrorInformation);
-    const auto answer = m_Peer.call(m_Connection, Horizon + ".ClientRegister").get();  // behind the registration
+    const auto answer =
+        awaited(m_Peer.call(m_Connection, Horizon + ".ClientRegister"), "the answer");  // behind the registration
     EXPECT_EQ(answer.value, sample::parse(R"({"clientId":7})"));
     m_Implementation->setAvailable(false);
     m_Implementation->setAvailable(true);
     runOn(m_Task->agent(), [] {});  // hears of it
     runOn(agent("Implementation"), [] {});
-    m_Implementation->publish(2);
-    m_Implementation->publish(3);
+    publish(2);
+    publish(3);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":2}})"));
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":3}})"));
+}
+
+TEST_F(ProviderTest, SendsValuesAndAnswersInTheOrderOfTheImplementationAndWithoutTheTasksAgent) {
+    m_Implementation->onCall = [this](comm::Call call) {
+        publish(1);
+        call.answer();
+        publish(2);
+    };
+    start();
+    m_Implementation->setAvailable(true);
+    m_Implementation->events.waitFor("sign-in ErrorInformation");
+    RawPeer peer(m_Task->port());
+    const auto mayGoOn = std::make_shared<Events>();
+    m_Task->agent().post([mayGoOn] { mayGoOn->next(); });
+
+    const auto send = [&peer](const std::string& rest) {
+        peer.write(RawPeer::frame(RawPeer::Text, R"({"component":"DuvodarUD",)" + rest + "\"}"));
+    };
+    send(R"("type":"register","signal":")" + ErrorInformation);
+    for (int round = 0; round < 100; ++round) {
+        send(R"("type":"request","method":")" + Horizon + ".ClientRegister");
+        for (const char* expected : {R"({"ErrorFlag":1})", R"({"clientId":0})", R"({"ErrorFlag":2})"}) {
+            ASSERT_EQ(toText(sample::parse(peer.readText())["args"]), expected);
+        }
+    }
+    mayGoOn->add("now");
+    runOn(agent("Implementation"), [] {});
 }
 
 TEST_F(ProviderTest, AsksForValuesOnlyWhenAPeerWantsThemIfToldSo) {
@@ -216,16 +211,16 @@ TEST_F(ProviderTest, AsksForValuesOnlyWhenAPeerWantsThemIfToldSo) {
     m_Implementation->setAvailable(true);
     ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
     m_Peer.registerSignal(m_Connection, ErrorInformation);
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
-    m_Implementation->publish(1);
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
+    publish(1);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":1}})"));
     m_Peer.unregisterSignal(m_Connection, ErrorInformation);
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed out");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-out ErrorInformation");
     m_Peer.registerSignal(m_Connection, ErrorInformation, true);
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":0},"invalid":true})"));
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed in");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
     m_Peer.drop(m_Connection);
-    EXPECT_EQ(m_Implementation->next(), "ErrorInformation signed out");
+    EXPECT_EQ(m_Implementation->events.next(), "sign-out ErrorInformation");
 }
 
 }  // namespace

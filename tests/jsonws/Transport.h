@@ -16,12 +16,11 @@
 #include <gtest/gtest.h>
 #include <json/writer.h>
 
-#include <condition_variable>
-#include <deque>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
-#include <mutex>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -32,6 +31,15 @@ inline std::string toText(const Json::Value& value) {
     Json::FastWriter writer;
     writer.omitEndingLineFeed();
     return writer.write(value);
+}
+
+/// The future's result. Throws if it doesn't come.
+template <class Future>
+auto awaited(Future&& future, const std::string& what) {
+    if (future.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
+        throw std::runtime_error("waited in vain for " + what);
+    }
+    return future.get();
 }
 
 /// A member of an interface, by its name.
@@ -117,12 +125,10 @@ protected:
 
     /// Runs the callable on the agent, behind all that waits there, and returns after it.
     static void runOn(const core::Agent& agent, const std::function<void()>& callable) {
-        std::promise<void> done;
-        ASSERT_TRUE(agent.post([&] {
-            callable();
-            done.set_value();
-        }));
-        done.get_future().wait();
+        std::packaged_task<void()> job(callable);
+        auto done = job.get_future();
+        ASSERT_TRUE(agent.post(std::move(job)));
+        awaited(done, "a job on an agent");
     }
 
     void boot() {
@@ -138,7 +144,7 @@ protected:
     }
 
     core::Agents m_Agents;
-    const std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"));
+    std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"));
 };
 
 }  // namespace qo::iface::adaptor::jsonws
