@@ -71,12 +71,15 @@ void Provider::registered() {
 }
 
 void Provider::availabilityChanged(bool available) {
-    if (!setConnected(available) || !available || m_IsDynamic) {
+    if (!setConnected(available) || !available) {
         return;
     }
     for (std::size_t index = 0; index < m_States.size(); ++index) {
         const std::lock_guard lock(m_States[index].mutex);
-        signIn(index);
+        // A peer may have registered when the implementation had left and this object didn't know yet.
+        if (!m_IsDynamic || !m_States[index].clients.empty()) {
+            signIn(index);
+        }
     }
 }
 
