@@ -1,6 +1,9 @@
 // This program is linked to the shared library, so all of its memory passes through the exported functions.
 #include "Events.h"
+#include "LogRecorder.h"
 
+#include <qo/base/log/Context.h>
+#include <qo/base/log/Settings.h>
 #include <qo/base/memory/AllocStatistic.h>
 #include <qo/base/memory/ProcessAllocations.h>
 
@@ -250,14 +253,20 @@ TEST(ProcessAllocator, CountsABlockOutAtTheThreadThatAllocatedIt) {
     }
 }
 
-TEST(ProcessAllocator, IsReportedBesideTheHeap) {
-    NAllocStatisticLog::AllocStatisticDump dump;
-    ASSERT_TRUE(detail::GlobalAlloc_GLibC::instance().collect(dump));
+TEST(ProcessAllocator, IsLoggedBesideTheHeapOnRequest) {
+    LogRecorder recorder("qo::base::memory::");
+    logAllocStatistic();
+    EXPECT_THAT(recorder.lines(), testing::IsEmpty());
+
+    log::Context("test", log::flag::standardMask).debug("the first record creates the registry");
+    ASSERT_TRUE(log::configureContexts("qo::base::memory::.* = 410"));
+    logAllocStatistic();
+    EXPECT_THAT(recorder.lines(), testing::ElementsAre(testing::StartsWith("VERBOSE Name: GlobalAlloc; Absolute; "),
+                                                       testing::StartsWith("VERBOSE Name: malloc_info; Absolute; ")));
+    const auto dump = recorder.messages<NAllocStatisticLog::AllocStatisticDump>().at(0);
     ASSERT_EQ(dump.buffers_size(), 2);
     const auto& counted = dump.buffers(0);
-    EXPECT_EQ(counted.name(), "GlobalAlloc");
     EXPECT_EQ(counted.active(), counted.allocbytes() - counted.freebytes());
-    EXPECT_EQ(dump.buffers(1).name(), "malloc_info");
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ public:
     enum class Start { now, later };
 
     explicit Stopwatch(Start start = Start::now) : Stopwatch(CLOCK_MONOTONIC, start) {}
-    /// A process or thread that can't be found takes no time.
+    /// A process or thread that can't be found measures 0.
     static Stopwatch ofProcess(pid_t process, Start start = Start::now);
     static Stopwatch ofThread(pthread_t thread, Start start = Start::now);
 

@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
-/// What threads are called: in the operating system's tools and in the log. All functions may be called from any thread
-/// and at any time.
+/// The names of threads, for the operating system's tools and for the log. Thread-safe, also while the process starts
+/// and exits.
 namespace qo::base::os {
 
-/// The name that the operating system gets to see: the part after the last ':', at most 15 characters, without blanks
+/// Shortens a name for the operating system: the part after the last ':', at most 15 characters, without blanks
 /// and '*' at its end. "qo::app::deploy::Deploy" gives "Deploy".
 std::string systemThreadName(std::string_view name);
 
@@ -18,7 +18,7 @@ void setSystemThreadName(std::string_view name);
 /// The calling thread's identity, as the log shows it.
 std::uint32_t currentThreadId();
 
-/// Says in the log what a thread is called, and remembers it until the name is removed; a later name replaces it.
+/// Logs the thread's name, and keeps it until it is removed; a later name replaces it.
 void registerThreadName(std::uint32_t threadId, const std::string& name);
 void removeThreadName(std::uint32_t threadId);
 
