@@ -8,6 +8,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include <sstream>
 #include <string>
 #include <unordered_map>
 
