@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <new>
+#include <type_traits>
 
 namespace qo::comm {
 
@@ -13,9 +14,37 @@ struct RecordType {
     void (*destroy)(void* record) noexcept;
 };
 
+namespace detail {
+
 template <class Record>
-inline constexpr RecordType recordType{sizeof(Record), alignof(Record), [](void* storage) { ::new (storage) Record(); },
-                                       [](void* record) noexcept { static_cast<Record*>(record)->~Record(); }};
+void construct(void* storage) {
+    ::new (storage) Record();
+}
+
+template <class Record>
+void destroy(void* record) noexcept {
+    static_cast<Record*>(record)->~Record();
+}
+
+inline void doNothing(void* /*record*/) noexcept {}
+
+template <class Record>
+constexpr RecordType makeRecordType() {
+    // Most records are empty or hold only numbers. They share one function instead of having two each.
+    RecordType type{sizeof(Record), alignof(Record), doNothing, doNothing};
+    if constexpr (!std::is_empty_v<Record> || !std::is_trivial_v<Record>) {
+        type.construct = construct<Record>;
+    }
+    if constexpr (!std::is_trivially_destructible_v<Record>) {
+        type.destroy = destroy<Record>;
+    }
+    return type;
+}
+
+}  // namespace detail
+
+template <class Record>
+inline constexpr RecordType recordType = detail::makeRecordType<Record>();
 
 /// One operation of an interface: its name and the records that travel with it.
 struct OperationType {
