@@ -17,8 +17,11 @@ function(qo_generate target definitions output)
     add_library(${target} INTERFACE)
     add_library(${target}_reverse INTERFACE)
 
+    set(small $<$<CONFIG:Release>:-Os>)  # generated code is plentiful and only passes values on
+
     add_library(${target}_shapes STATIC ${output}/platform/SharedShapes.cpp)
     target_include_directories(${target}_shapes PUBLIC ${output}/platform)
+    target_compile_options(${target}_shapes PRIVATE ${small})
     target_link_libraries(${target}_shapes PUBLIC ${target}_sdk qo_members qocl)
 
     set(made ${output}/sdk/qo/sdk/DuvodarUD.h ${output}/clientlib/SdkInterfaces.h ${output}/clientlib/SdkInterfaces.cpp
@@ -52,6 +55,7 @@ function(qo_generate target definitions output)
         set_target_properties(${used} ${used}_reverse PROPERTIES UNITY_BUILD ON)
         target_include_directories(${used} PUBLIC ${output}/jsonws ${output}/fcallcpp)
         target_link_libraries(${used} PUBLIC ${target}_shapes qo_jsonws qo_fcallcpp)
+        target_compile_options(${used} PRIVATE ${small})
         target_link_libraries(${used}_reverse PUBLIC ${used})
         target_link_libraries(${target} INTERFACE ${used})
         target_link_libraries(${target}_reverse INTERFACE ${used}_reverse)
