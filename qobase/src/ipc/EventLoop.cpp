@@ -6,6 +6,7 @@
 #include <exception>
 #include <future>
 #include <memory>
+#include <system_error>
 #include <utility>
 
 namespace qo::base::ipc {
@@ -14,20 +15,28 @@ EventLoop::EventLoop(const log::Context& log) : m_Log(log), m_Thread(log.getName
 
 void EventLoop::start(std::function<void()> begin, std::function<void()> end) {
     m_Context.restart();
-    m_Thread.start(
-        [this, begin = std::move(begin), end = std::move(end)] {
-            const auto work = boost::asio::make_work_guard(m_Context);
-            callGuarded(begin);
-            while (!m_Context.stopped()) {
-                callGuarded([this] { serve(); });
-            }
-            callGuarded(end);
-            // The handlers of the cancelled operations hold the connections, and must not be left for the next start.
-            m_Context.restart();
-            callGuarded([this] { m_Context.poll(); });
-            return false;
-        },
-        [this] { m_Context.stop(); });
+    try {
+        m_Thread.start(
+            [this, begin = std::move(begin), end = std::move(end)] {
+                run(begin, end);
+                return false;
+            },
+            [this] { m_Context.stop(); });
+    } catch (const std::system_error& error) {
+        m_Log.error("Can't start the thread: %s", error.what());
+    }
+}
+
+void EventLoop::run(const std::function<void()>& begin, const std::function<void()>& end) {
+    const auto work = boost::asio::make_work_guard(m_Context);
+    callGuarded(begin);
+    while (!m_Context.stopped()) {
+        callGuarded([this] { serve(); });
+    }
+    callGuarded(end);
+    // The handlers of the cancelled operations hold the connections, and must not be left for the next start.
+    m_Context.restart();
+    callGuarded([this] { m_Context.poll(); });
 }
 
 void EventLoop::serve() {

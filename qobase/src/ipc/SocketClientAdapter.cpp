@@ -41,7 +41,7 @@ SocketClientAdapter::~SocketClientAdapter() {
 
 void SocketClientAdapter::start() {
     m_Log.debug("Start");
-    if (m_EventLoop.isRunning()) {
+    if (std::exchange(m_IsStarted, true)) {
         log::assertionFailed(__FILE__, __LINE__, "m_WorkerThread == 0");
     }
     m_EventLoop.start(
@@ -59,7 +59,7 @@ void SocketClientAdapter::start() {
 }
 
 void SocketClientAdapter::stop() {
-    if (!m_EventLoop.isRunning()) {
+    if (!std::exchange(m_IsStarted, false)) {
         log::assertionFailed(__FILE__, __LINE__, "m_WorkerThread != 0");
     }
     m_EventLoop.stop();

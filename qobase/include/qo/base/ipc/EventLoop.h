@@ -21,7 +21,8 @@ public:
 
     boost::asio::io_context& context() { return m_Context; }
 
-    /// `begin` is the first thing that runs on the thread, `end` the last: let it cancel all operations.
+    /// `begin` is the first thing that runs on the thread, `end` the last: let it cancel all operations. If the
+    /// system has no thread left, that is logged and nothing runs.
     void start(std::function<void()> begin, std::function<void()> end);
     void stop() { m_Thread.stop(); }
     bool isRunning() const { return m_Thread.isRunning(); }
@@ -31,6 +32,7 @@ public:
     void waitUntil(std::function<bool()> condition, std::chrono::milliseconds timeout);
 
 private:
+    void run(const std::function<void()>& begin, const std::function<void()>& end);
     void serve();
     void callGuarded(const std::function<void()>& function) const;
 

@@ -77,6 +77,7 @@ private:
     const std::uint16_t m_Port;
     const std::size_t m_QueueLimit;
     std::atomic<IClientStreamReceiver*> m_Receiver = nullptr;
+    bool m_IsStarted = false;
     EventLoop m_EventLoop;
 
     // The adapter's thread alone.
