@@ -96,6 +96,9 @@ void Outbox::push(std::string text) {
         return m_Complaints.warn(m_Log, 0, "failed sending message (contains non UTF-8 characters): ", text);
     }
     const std::string header = frames::makeTextFrame(text, m_IsClient);
+    if (text.size() >= blockSize && memoryOfAll > m_Limits.unsentOfOne / 16) {
+        text.shrink_to_fit();  // it is likely to wait, and may have twice the capacity that it needs
+    }
     Registry::enforce(m_Limits.unsentOfAll);
     std::unique_lock lock(m_Mutex);
     if (m_IsSealed || !enqueue(header, std::move(text))) {

@@ -36,12 +36,12 @@ int countRead(const LogRecorder& log, const std::string& part) {
 /// Usually some 100 messages may wait, and some 300 at the utmost.
 class FloodTest : public Transport {
 protected:
-    FloodTest() { base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.*::msg fff"}); }
+    FloodTest() { base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* fff"}); }
     ~FloodTest() override {
         m_MayGoOn.add("the end");
         finish();
         runOn(agent("Slow"), [] {});
-        base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.*::msg d0f"});
+        base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* d0f"});
     }
 
     void start(std::chrono::milliseconds checkInterval, std::chrono::milliseconds patience) {
