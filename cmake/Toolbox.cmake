@@ -24,6 +24,7 @@ if(QO_WERROR)
 endif()
 if(QO_SANITIZE)
     add_compile_options(-fsanitize=${QO_SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options(-fno-sanitize-recover=undefined)  # otherwise a finding is printed and its test passes
     add_link_options(-fsanitize=${QO_SANITIZE})
     if(QO_SANITIZE MATCHES thread)
         # ThreadSanitizer doesn't know fences. Asio orders its handlers by mutexes as well.

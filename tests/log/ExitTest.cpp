@@ -2,35 +2,35 @@
 
 #include <qo/base/log/Context.h>
 
+#include <unistd.h>
+
 #include <cstdlib>
 #include <thread>
 
 namespace qo::base::log {
-
-extern const Context lateContext;
-
 namespace {
 
-struct LogsAtExit {
-    ~LogsAtExit() { lateContext.error("destroyed, but not dangerous"); }
-};
-const LogsAtExit logsAtExit;  // built before the context, so destroyed after it
+// Constructed before the library's static objects, whose sources are linked later, and destroyed after them.
+const struct Static {
+    Static() { say("constructed"); }
+    ~Static() { say("destroyed"); }
 
-const bool isEnabledBeforeConstruction = [] {
-    lateContext.error("not built yet");
-    return lateContext.isErrorEnabled();
-}();
+    static void say(const char* text) {
+        if (std::getenv("STATIC_OBJECT_LOGS")) {
+            dup2(STDERR_FILENO, STDOUT_FILENO);
+            contextOf<Static>().error("%s", text);
+        }
+    }
+} staticObject;
 
-}  // namespace
+TEST(ExitDeathTest, StaticObjectsCanLog) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // the child is a new process
+    setenv("STATIC_OBJECT_LOGS", "", true);
+    EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(0), "Static::ERROR \"constructed\".*Static::ERROR \"destroyed\"");
+    unsetenv("STATIC_OBJECT_LOGS");
+}
 
-const Context lateContext("late", flag::error);
-
-namespace {
-
-TEST(ExitDeathTest, AStaticContextCanBeUsedAtAnyTime) {
-    EXPECT_FALSE(isEnabledBeforeConstruction);
-    EXPECT_TRUE(lateContext.isErrorEnabled());
-
+TEST(ExitDeathTest, ThreadsMayLogWhileTheProcessExits) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto exitWhileLogging = [] {
         setOutputFlags(flag::dlt);
@@ -39,7 +39,7 @@ TEST(ExitDeathTest, AStaticContextCanBeUsedAtAnyTime) {
         for (int i = 0; i < 4; ++i) {
             std::thread([] {
                 while (true) {
-                    lateContext.error("still here");
+                    contextOf<Static>().error("still here");
                 }
             }).detach();
         }

@@ -9,8 +9,6 @@ namespace qo::base::config {
 
 namespace {
 
-const log::ContextStandard configurationLog{typeid(Configuration)};
-
 struct Store {
     ConfigurationImpl main;
 
@@ -99,12 +97,12 @@ bool Configuration::addExternal(const std::shared_ptr<const ConfigurationImpl>& 
     std::unique_lock lock(store().mutex);
     if (std::find(externals.begin(), externals.end(), configuration) != externals.end()) {
         lock.unlock();
-        configurationLog.warn("external configuration already added");
+        log::contextOf<Configuration>().warn("external configuration already added");
         return false;
     }
     externals.push_back(configuration);
     lock.unlock();
-    configurationLog.debug("add external configuration");
+    log::contextOf<Configuration>().debug("add external configuration");
     return true;
 }
 
@@ -114,12 +112,12 @@ void Configuration::removeExternal(const std::shared_ptr<const ConfigurationImpl
     const auto found = std::find(externals.begin(), externals.end(), configuration);
     if (found == externals.end()) {
         lock.unlock();
-        configurationLog.warn("remove external configuration failed, given ptr not exist");
+        log::contextOf<Configuration>().warn("remove external configuration failed, given ptr not exist");
         return;
     }
     externals.erase(found);
     lock.unlock();
-    configurationLog.debug("remove external configuration");
+    log::contextOf<Configuration>().debug("remove external configuration");
 }
 
 }  // namespace qo::base::config

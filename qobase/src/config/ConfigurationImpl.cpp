@@ -8,12 +8,6 @@
 
 namespace qo::base::config {
 
-namespace {
-
-const log::ContextStandard configurationLog{typeid(Configuration)};
-
-}  // namespace
-
 std::optional<Section> ConfigurationImpl::findSection(std::string_view name) const {
     const std::lock_guard lock(m_Mutex);
     const auto found = m_Sections.find(name);
@@ -67,7 +61,7 @@ void ConfigurationImpl::clear() {
 
 void ConfigurationImpl::dump(bool withValues) const {
     const Sections sections = getSections();
-    configurationLog.debug("Configuration contains %zu sections", sections.size());
+    log::contextOf<Configuration>().debug("Configuration contains %zu sections", sections.size());
     if (withValues) {
         for (const auto& [name, section] : sections) {
             section.dump();

@@ -19,7 +19,7 @@ using namespace std::string_view_literals;
 
 namespace {
 
-const log::ContextStandard configurationLog{typeid(Configuration)};
+constexpr auto& configurationLog = log::contextOf<Configuration>;
 
 constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 constexpr std::string_view blanks = " \t";
@@ -66,17 +66,17 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
     m_FileName = path;
     std::ifstream file(path, std::ios::binary);
     if (!file) {
-        configurationLog.error("Can't open configuration file '%s'", path.c_str());
+        configurationLog().error("Can't open configuration file '%s'", path.c_str());
         return false;
     }
     const log::KPIScope monitor(typeid(Loader), "load_buffered", path);
     std::string content = os::File::readUpTo(file, m_Allowance->bytesLeft + excess);
     if (file.bad()) {
-        configurationLog.error("Can't read configuration file '%s'", path.c_str());
+        configurationLog().error("Can't read configuration file '%s'", path.c_str());
         return false;
     }
     if (!unscrambleFileContent(content) && scrambled) {
-        configurationLog.error("configuration file '%s' has to be scrambled, and isn't", path.c_str());
+        configurationLog().error("configuration file '%s' has to be scrambled, and isn't", path.c_str());
         return false;
     }
     return loadString(content);
@@ -109,7 +109,7 @@ void ConfigurationImpl::Loader::processArgument(std::string_view argument) {
         return;
     }
     if (!strings::startsWith(argument, "--")) {
-        configurationLog.warn("skipping invalid command line option: '%s'", argument.data());
+        configurationLog().warn("skipping invalid command line option: '%s'", argument.data());
         return;
     }
     const std::size_t equalSign = argument.find('=');
@@ -132,9 +132,9 @@ void ConfigurationImpl::Loader::processLine(std::string_view line) {
     if (equalSign == std::string_view::npos) {
         const std::string text(line);
         if (m_FileName.empty()) {
-            configurationLog.error("missing '=' sign in \"%s\"", text.c_str());
+            configurationLog().error("missing '=' sign in \"%s\"", text.c_str());
         } else {
-            configurationLog.error("missing '=' sign line %d file \"%s\"", m_LineNumber, m_FileName.c_str());
+            configurationLog().error("missing '=' sign line %d file \"%s\"", m_LineNumber, m_FileName.c_str());
         }
         return;
     }
@@ -221,14 +221,14 @@ void ConfigurationImpl::Loader::include(const std::string& path, bool scrambled)
     for (const Loader* includer = this; includer; includer = includer->m_Includer, ++depth) {
         chain.insert(0, "'" + includer->m_FileName + "' -> ");
         if (isSameFile(fullPath, includer->m_FileName)) {
-            configurationLog.error("configuration file includes itself, ignored: %s", chain.c_str());
+            configurationLog().error("configuration file includes itself, ignored: %s", chain.c_str());
             return;
         }
     }
     if (depth > maximumIncludeDepth) {
-        configurationLog.error("configuration files include each other too deeply, ignored: '%s'", fullPath.c_str());
+        configurationLog().error("configuration files include each other too deeply, ignored: '%s'", fullPath.c_str());
     } else if (!Loader(m_Configuration, m_Options, this).loadFile(fullPath, scrambled)) {
-        configurationLog.error("'%s' is included by %s", fullPath.c_str(), position().c_str());
+        configurationLog().error("'%s' is included by %s", fullPath.c_str(), position().c_str());
     }
 }
 
@@ -239,7 +239,7 @@ bool ConfigurationImpl::Loader::spend(std::size_t bytes) {
     }
     if (!m_Allowance->isExceeded) {
         m_Allowance->isExceeded = true;
-        configurationLog.error("configuration is too large, reading ends at %s", position().c_str());
+        configurationLog().error("configuration is too large, reading ends at %s", position().c_str());
     }
     return false;
 }

@@ -8,12 +8,6 @@
 
 namespace qo::base::config {
 
-namespace {
-
-const log::ContextStandard sectionLog{typeid(Section)};
-
-}  // namespace
-
 struct Section::Content {
     explicit Content(std::string name) : name(std::move(name)) {}
 
@@ -112,10 +106,10 @@ void Section::set(std::string_view key, std::string text, bool overwrite) {
     const Value previous = overwrite ? std::exchange(entry->second, value) : Value();
     lock.unlock();
     if (overwrite) {
-        sectionLog.debug("Key '%s': overwrite %s with {\"%s\"}", name.c_str(), previous.toString().c_str(),
-                         text.c_str());
+        log::contextOf<Section>().debug("Key '%s': overwrite %s with {\"%s\"}", name.c_str(),
+                                        previous.toString().c_str(), text.c_str());
     } else {
-        sectionLog.debug("Key '%s': not set with {\"%s\"}", name.c_str(), text.c_str());
+        log::contextOf<Section>().debug("Key '%s': not set with {\"%s\"}", name.c_str(), text.c_str());
     }
 }
 
@@ -126,9 +120,9 @@ void Section::append(std::string_view key, std::string text) {
 
 void Section::dump() const {
     const Values values = getValues();
-    sectionLog.debug("Section %s contains %zu values", getName().c_str(), values.size());
+    log::contextOf<Section>().debug("Section %s contains %zu values", getName().c_str(), values.size());
     for (const auto& [key, value] : values) {
-        sectionLog.debug("%s.%s = %s", getName().c_str(), key.c_str(), value.toString().c_str());
+        log::contextOf<Section>().debug("%s.%s = %s", getName().c_str(), key.c_str(), value.toString().c_str());
     }
 }
 

@@ -11,8 +11,6 @@ using Item = IPC::DataDescription;
 
 namespace {
 
-const log::ContextStandard encoderLog(typeid(IPCEncoder));
-
 std::string varint(std::uint32_t value) {
     std::uint8_t bytes[5];
     return {bytes, CodedOutputStream::WriteVarint32ToArray(value, bytes)};
@@ -111,7 +109,7 @@ void IPCEncoder::addMessage(const google::protobuf::MessageLite& message) {
     std::string bytes;
     if (!message.IsInitialized() || !message.SerializeToString(&bytes)) {
         m_IsOk = false;
-        encoderLog.error("Can't serialize");
+        log::contextOf<IPCEncoder>().error("Can't serialize");
         return;
     }
     addItem(Item::TYPE_MESSAGE, bytes, true);
@@ -119,12 +117,12 @@ void IPCEncoder::addMessage(const google::protobuf::MessageLite& message) {
 
 bool IPCEncoder::encode(std::string& out) const {
     if (!m_IsOk) {
-        encoderLog.error("Can't create because of encoding issues");
+        log::contextOf<IPCEncoder>().error("Can't create because of encoding issues");
         return false;
     }
     const std::string packet = m_Packet.SerializeAsString();
     if (packet.size() > maxPacketSize) {
-        encoderLog.error("Can't serialize");
+        log::contextOf<IPCEncoder>().error("Can't serialize");
         return false;
     }
     out.append("[&").append(varint(static_cast<std::uint32_t>(packet.size()))).append(packet).append(m_Data);

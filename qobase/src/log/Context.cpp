@@ -55,7 +55,7 @@ std::uint32_t Context::ensureRegistered() const {
 }
 
 bool Context::isNotMuted() const {
-    return m_Flags && (*m_Flags & flag::muted) == 0;
+    return (*m_Flags & flag::muted) == 0;
 }
 
 void Context::setEnableMask(std::uint32_t mask) {
@@ -112,19 +112,19 @@ void Context::logIfEnabled(std::uint32_t levelBit, const Format& format) const {
 }
 
 void Context::logFormatV(Limiter* limiter, int level, const char* format, va_list arguments) const {
-    if (const auto registry = ensureContextLogging(); registry && m_Implementation) {
+    if (const auto registry = ensureContextLogging()) {
         registry->logFormatV(m_Implementation, limiter, level, format, arguments);
     }
 }
 
 void Context::logText(const std::string& text, Limiter* limiter, int level) const {
-    if (const auto registry = ensureContextLogging(); registry && m_Implementation) {
+    if (const auto registry = ensureContextLogging()) {
         registry->logText(m_Implementation, text, limiter, level);
     }
 }
 
 void Context::logBinary(int level, const Message& message) const {
-    if (const auto registry = ensureContextLogging(); registry && m_Implementation) {
+    if (const auto registry = ensureContextLogging()) {
         registry->logBinary(m_Implementation, level, message);
     }
 }

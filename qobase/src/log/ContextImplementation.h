@@ -13,8 +13,8 @@ namespace qo::base::log {
 class IMessageLogger;
 
 /// The state that the contexts of one name share: flags, registration, and the emitting of their records. Created by
-/// the first of them and never destroyed, so that neither a registry nor a static context can hold a dead one. Classes
-/// log through Context. Thread-safe.
+/// the first of them and never destroyed, so that no registry can hold a dead one. Classes log through Context.
+/// Thread-safe.
 class ContextImplementation final : public IContext {
 public:
     ContextImplementation(const std::string& name, std::uint32_t mask);

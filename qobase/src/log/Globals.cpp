@@ -6,22 +6,22 @@ namespace qo::base::log {
 
 namespace {
 
-// Created with the globals, so it outlives every static context. It releases the registry and the message logger after
-// the last of those, and not somewhere among the static destructors.
+// Releases the registry and the message logger when the process exits.
 struct ExitGuard {
-    Globals& globals;
     ~ExitGuard() {
-        globals.isClosed = true;
+        Globals::get().isClosed = true;
         setContextLogging({});
         removeLogger();
     }
 };
 
+// Constructed before the other static objects, so destroyed after them: their destructors may still log.
+[[gnu::init_priority(101)]] const ExitGuard exitGuard;
+
 }  // namespace
 
 Globals& Globals::get() {
     static Globals& globals = *new Globals;
-    static const ExitGuard guard{globals};
     return globals;
 }
 

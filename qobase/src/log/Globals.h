@@ -24,7 +24,7 @@ struct Globals {
     /// The context "name" or "name::subName", created if there is none. It never moves.
     ContextImplementation& findContext(std::string name, const char* subName, std::uint32_t mask);
 
-    /// The process is exiting and its last static context has gone: nothing is logged any more.
+    /// The process is exiting and its static objects have gone: nothing is logged any more.
     std::atomic<bool> isClosed{false};
     std::atomic<bool> earlyRegistration{true};
     std::atomic<bool> compressesProtobuf{true};

@@ -21,7 +21,7 @@ std::unique_ptr<LoggerImplementation>& instance() {
 bool Logger::create(const Options& options) {
     if (!exists()) {
         instance() = std::make_unique<LoggerImplementation>(options);
-        // Registered this late, so that the output ends before the static contexts do.
+        // Registered this late, so that the output ends before the static objects do.
         [[maybe_unused]] static const int endsAtExit = std::atexit(release);
     }
     return true;

@@ -76,7 +76,7 @@ Version getVersion(std::size_t index) {
 }
 
 void printVersions() {
-    static const log::ContextStandard log{typeid(Version)};
+    const log::ContextStandard log{typeid(Version)};
     const std::vector<Version> versions = getVersions();
     for (std::size_t i = 0; i < versions.size(); ++i) {
         log.debug("VERSION [%zu/%zu] %s", i + 1, versions.size(), toString(versions[i]).c_str());

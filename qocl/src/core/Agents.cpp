@@ -16,7 +16,7 @@ using std::chrono::milliseconds;
 
 namespace {
 
-const base::log::ContextStandard agentsLog{typeid(Agents)};
+constexpr auto& agentsLog = base::log::contextOf<Agents>;
 
 }  // namespace
 
@@ -65,7 +65,7 @@ bool Agents::start() {
 }
 
 void Agents::reportFailedStart(const exec::AgentProvider& agent) const {
-    agentsLog.error("agent '%s' can't run: no thread to be had", agent.name().c_str());
+    agentsLog().error("agent '%s' can't run: no thread to be had", agent.name().c_str());
 }
 
 void Agents::openStartGate() {
@@ -88,7 +88,7 @@ void Agents::stop() {
     for (const Provider& agent : agents) {
         agent->join();
     }
-    agentsLog.debug("stop() done");
+    agentsLog().debug("stop() done");
 }
 
 void Agents::watchEnd(const std::vector<Provider>& agents) const {
@@ -98,20 +98,20 @@ void Agents::watchEnd(const std::vector<Provider>& agents) const {
         const auto nextPass = std::chrono::steady_clock::now() + pause;
         if (std::all_of(agents.begin(), agents.end(),
                         [&](const Provider& agent) { return agent->waitForEnd(nextPass); })) {
-            agentsLog.debug("checkReady done: OK after %d loops", pass);
+            agentsLog().debug("checkReady done: OK after %d loops", pass);
             return;
         }
         reportRunningJobs(agents, pass);  // only after the wait: most jobs are just ending
     }
-    agentsLog.error("checkReady#%d: some active jobs left though timeout reached", lastPass);
+    agentsLog().error("checkReady#%d: some active jobs left though timeout reached", lastPass);
 }
 
 void Agents::reportRunningJobs(const std::vector<Provider>& agents, int pass) const {
     for (const Provider& agent : agents) {
         const std::vector<Recorder::RunningJob> jobs = agent->recorder().runningJobs();
         if (!jobs.empty()) {
-            agentsLog.warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
-                           jobs.front().procedure.c_str());
+            agentsLog().warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
+                             jobs.front().procedure.c_str());
         }
     }
 }
@@ -120,28 +120,28 @@ void Agents::startWatchdog(milliseconds cycle, milliseconds statisticsCycle) {
     if (m_Watchdog) {
         return;
     }
-    agentsLog.debug("Start watchdog with cycleTime=%u", static_cast<unsigned>(cycle.count()));
+    agentsLog().debug("Start watchdog with cycleTime=%u", static_cast<unsigned>(cycle.count()));
     try {
         m_Watchdog = std::make_unique<Watchdog>(*this, cycle, statisticsCycle);
     } catch (const std::system_error& error) {
-        agentsLog.error("no thread for the watchdog: %s", error.what());
+        agentsLog().error("no thread for the watchdog: %s", error.what());
     }
 }
 
 void Agents::stopWatchdog() {
     if (m_Watchdog) {
         m_Watchdog.reset();
-        agentsLog.debug("Watchdog stopped");
+        agentsLog().debug("Watchdog stopped");
     }
 }
 
 void Agents::printStatistics() const {
     const std::vector<Provider> agents = all();
-    base::log::DebugStream(&agentsLog) << "Agent count: " << agents.size();
+    base::log::DebugStream(&agentsLog()) << "Agent count: " << agents.size();
     std::size_t number = 0;
     for (const Provider& agent : agents) {
         const Recorder::Statistics statistics = agent->recorder().statistics();
-        base::log::DebugStream line(&agentsLog);
+        base::log::DebugStream line(&agentsLog());
         line << ++number << "/" << agents.size() << " agent:" << agent->name() << " id:" << statistics.threadId
              << " scheduled:" << statistics.scheduled << " waiting:" << statistics.waiting
              << " done:" << statistics.done << " time:" << statistics.total.count() << "s"
@@ -156,22 +156,23 @@ void Agents::printStatistics() const {
 bool Agents::setWatchdogTimeout(const std::string& name, milliseconds timeout) {
     const Provider agent = find(name);
     if (!agent) {
-        agentsLog.warn("can't set watchdog for unknown agent '%s'", name.c_str());
+        agentsLog().warn("can't set watchdog for unknown agent '%s'", name.c_str());
         return false;
     }
     agent->recorder().setWatchdogTimeout(timeout);
-    agentsLog.debug("set timeout:=%u for agent '%s'", static_cast<unsigned>(timeout.count()), name.c_str());
+    agentsLog().debug("set timeout:=%u for agent '%s'", static_cast<unsigned>(timeout.count()), name.c_str());
     return true;
 }
 
 bool Agents::setLogThreshold(const std::string& name, milliseconds threshold) {
     const Provider agent = find(name);
     if (!agent) {
-        agentsLog.warn("can't set log threshold time for unknown agent '%s'", name.c_str());
+        agentsLog().warn("can't set log threshold time for unknown agent '%s'", name.c_str());
         return false;
     }
     agent->recorder().setLogThreshold(threshold);
-    agentsLog.debug("set LogThresholdTime:=%u for agent '%s'", static_cast<unsigned>(threshold.count()), name.c_str());
+    agentsLog().debug("set LogThresholdTime:=%u for agent '%s'", static_cast<unsigned>(threshold.count()),
+                      name.c_str());
     return true;
 }
 

@@ -13,8 +13,6 @@ using base::basics::prettyName;
 
 namespace {
 
-const base::log::ContextStandard recorderLog{typeid(Agents::Recorder)};
-
 /// For a value that one thread writes and others read.
 template <class Value, class Difference>
 void add(std::atomic<Value>& value, Difference difference) {
@@ -82,7 +80,7 @@ Agents::Recorder::Clock::time_point Agents::Recorder::jobFinished(std::size_t th
     }
     add(slot.done, 1);
     if (elapsed > m_LogThreshold.load(std::memory_order_relaxed)) {
-        base::log::DebugStream(&recorderLog)
+        base::log::DebugStream(&base::log::contextOf<Agents::Recorder>())
             << " time:" << std::chrono::duration<double>(elapsed).count() << "s agent:" << slot.name
             << " proc:" << prettyName(*slot.procedure.load(std::memory_order_relaxed));
     }

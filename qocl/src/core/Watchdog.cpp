@@ -7,12 +7,6 @@
 
 namespace qo::core {
 
-namespace {
-
-const base::log::ContextStandard watchdogLog{typeid(Agents::Watchdog)};
-
-}  // namespace
-
 Agents::Watchdog::Watchdog(const Agents& agents, std::chrono::milliseconds cycle,
                            std::chrono::milliseconds statisticsCycle)
     : m_Agents(agents),
@@ -50,7 +44,7 @@ void Agents::Watchdog::reportOverdueJobs() const {
         const std::chrono::milliseconds timeout = agent->recorder().watchdogTimeout();
         for (const Recorder::RunningJob& job : agent->recorder().runningJobs()) {
             if (job.elapsed >= timeout) {
-                watchdogLog.warn(
+                base::log::contextOf<Agents::Watchdog>().warn(
                     "time:%lu(%lu) agent:%s proc:%s",
                     static_cast<unsigned long>(std::chrono::round<std::chrono::milliseconds>(job.elapsed).count()),
                     static_cast<unsigned long>(timeout.count()), job.thread.c_str(), job.procedure.c_str());

@@ -28,7 +28,9 @@ class Limiter;
 ///     ContextStandard m_Log{typeid(Connection)};
 ///     m_Log.error("port %u is in use", port);
 ///
-/// Thread-safe, and usable at any time: in static initialisers, before logging is configured, while the process exits.
+/// Thread-safe. Create one at any time: in static initialisers, before logging is configured, while the process exits.
+/// Don't make it a static variable, which other static objects may use before or after its life: see contextOf.
+///
 /// A level that is off costs one read of a word. Contexts of one name and first mask share their state, which is never
 /// freed: take names from a bounded set.
 ///
@@ -50,9 +52,6 @@ public:
 
     /// True if any of these bits is on and the context isn't muted.
     bool isEnabled(std::uint32_t bits) const {
-        if (!m_Flags) {
-            return false;
-        }
         std::uint32_t flags = m_Flags->load(std::memory_order_relaxed);
         if ((flags & flag::registered) == 0) {
             flags = ensureRegistered();
@@ -122,8 +121,7 @@ private:
     void logIfEnabled(std::uint32_t levelBit, const std::ostream& stream) const;
     void logIfEnabled(std::uint32_t levelBit, const Format& format) const;
 
-    /// Never freed, so a static context still works after its destruction. Both are null before its construction.
-    ContextImplementation* m_Implementation;
+    ContextImplementation* m_Implementation;    // never freed
     const std::atomic<std::uint32_t>* m_Flags;  // the implementation's
 };
 
@@ -139,5 +137,15 @@ class ContextExtended final : public Context {
 public:
     explicit ContextExtended(const std::type_info& owner) : Context(owner, "EXT", flag::standardMask & ~flag::debug) {}
 };
+
+/// The standard context of a class, for code that has no object to keep one in. Created at the first call and never
+/// destroyed, so it works in every static initialiser and destructor.
+///
+///     contextOf<Connection>().error("port %u is in use", port);
+template <class Owner>
+const Context& contextOf() {
+    static const Context& context = *new ContextStandard(typeid(Owner));
+    return context;
+}
 
 }  // namespace qo::base::log
