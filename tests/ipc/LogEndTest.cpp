@@ -3,15 +3,18 @@
 #include "Logging.h"
 #include "TcpPeer.h"
 
+#include <qo/base/log/Assertion.h>
 #include <qo/base/log/Context.h>
 
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <cstdlib>
 
 using testing::AllOf;
 using testing::ExitedWithCode;
 using testing::HasSubstr;
+using testing::KilledBySignal;
 
 namespace qo::base::log {
 namespace {
@@ -46,22 +49,35 @@ TEST_F(LogEndTest, ReachesAClientThatHasJustConnected) {
     EXPECT_THAT(peer.readAll(), hasAllRecords);
 }
 
-using LogEndDeathTest = LoggingTest;
+class LogEndDeathTest : public LoggingTest {
+protected:
+    // What a server gets from a child process that logs and then calls `end`.
+    template <class Ending>
+    std::string arrivesFrom(const std::string& kind, void (*end)(), Ending ending) {
+        // The child runs the test from its beginning, and finds the parent's port in the environment.
+        testing::FLAGS_gtest_death_test_style = "threadsafe";
+        ipc::Listener listener;
+        setenv("LOG_END_PORT", std::to_string(listener.getPort()).c_str(), false);
+        const auto logAndEnd = [&] {
+            std::filesystem::remove(m_Directory);
+            startLogging({"--DLT.Logger=" + kind + " 127.0.0.1:" + std::getenv("LOG_END_PORT")});
+            logRecords();
+            end();
+        };
+        EXPECT_EXIT(logAndEnd(), ending, "");
+        unsetenv("LOG_END_PORT");
+        return ipc::Peer(listener).readAll();
+    }
+};
 
 TEST_F(LogEndDeathTest, ReachesAServerWhenTheProcessExits) {
-    // The child runs this test from its beginning, and finds the parent's port in the environment.
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
-    ipc::Listener listener;
-    setenv("LOG_END_PORT", std::to_string(listener.getPort()).c_str(), false);
-    const auto logAndExit = [this] {
-        std::filesystem::remove(m_Directory);
-        startLogging({std::string("--DLT.Logger=ipc-client 127.0.0.1:") + std::getenv("LOG_END_PORT")});
-        logRecords();
-        std::exit(0);
-    };
-    EXPECT_EXIT(logAndExit(), ExitedWithCode(0), "");
-    unsetenv("LOG_END_PORT");
-    EXPECT_THAT(ipc::Peer(listener).readAll(), hasAllRecords);
+    const auto exit = [] { std::exit(0); };
+    EXPECT_THAT(arrivesFrom("ipc-client", exit, ExitedWithCode(0)), hasAllRecords);
+}
+
+TEST_F(LogEndDeathTest, ReachesAServerWhenAnAssertionFails) {
+    const auto fail = [] { assertionFailed("file", 12, "x > 0"); };
+    EXPECT_THAT(arrivesFrom("client", fail, KilledBySignal(SIGABRT)), AllOf(hasAllRecords, HasSubstr("x > 0")));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <qo/base/log/Assertion.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Limiter.h>
+#include <qo/base/log/MessageLogger.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -51,6 +52,9 @@ void assertionFailed(const char* file, int line, const char* expression, const c
         return;
     }
     report(true, file, line, expression, message);
+    if (const auto logger = getCurrentLogger()) {
+        logger->flush();
+    }
     std::abort();
 }
 

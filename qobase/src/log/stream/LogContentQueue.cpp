@@ -10,11 +10,17 @@ LogContentQueue::~LogContentQueue() {
     setStream(nullptr);
 }
 
-void LogContentQueue::setStream(std::unique_ptr<ILogStream> stream) {
-    // Without the lock: the stream's thread may still have to flush this queue.
-    if (m_Stream) {
-        m_Stream->finish(finishTimeout);
+void LogContentQueue::finish() {
+    std::unique_lock lock(m_Mutex);
+    const auto stream = m_Stream;
+    lock.unlock();  // the stream's thread may still have to flush this queue
+    if (stream) {
+        stream->finish(finishTimeout);
     }
+}
+
+void LogContentQueue::setStream(std::shared_ptr<ILogStream> stream) {
+    finish();
     bool mustFlush = false;
     {
         const std::lock_guard lock(m_Mutex);

@@ -13,7 +13,7 @@ namespace qo::base::ipc {
 /// The thread of a socket adapter, and the Asio context that it serves. An exception from a handler is logged, and the
 /// loop goes on: so let a handler start the next operation before it calls foreign code.
 ///
-/// Call start, stop and waitUntil from one thread at a time, and not from the loop's own.
+/// Call start and stop from one thread at a time, and not from the loop's own.
 class EventLoop {
 public:
     /// The thread is named like the log context.
@@ -28,7 +28,8 @@ public:
     bool isRunning() const { return m_Thread.isRunning(); }
 
     /// Waits until `condition` holds, or for `timeout`. The condition is tested on the loop's thread whenever no
-    /// handler is ready, possibly still after the time-out.
+    /// handler is ready, possibly still after the time-out. Thread-safe, but the whole time-out passes for a caller
+    /// on the loop's own thread, and for one whom another follows.
     void waitUntil(std::function<bool()> condition, std::chrono::milliseconds timeout);
 
 private:

@@ -31,7 +31,8 @@ class SocketConnection;
 ///     adapter->start();
 ///     adapter->send("hello");  // false until receiver.connected()
 ///
-/// send and isRunning are thread-safe. Call the rest from one thread at a time, and not from the receiver's callbacks.
+/// send, flush and isRunning are thread-safe. Call the rest from one thread at a time, and not from the receiver's
+/// callbacks.
 class SocketClientAdapter final : public IClientStreamSender {
 public:
     /// `queueLimit` is the number of sends that may wait for a slow peer. Null if the system has no resources left; the

@@ -31,8 +31,8 @@ class SocketConnection;
 /// Sending queues the bytes and never waits, unless "socket_transfer_mode" in section "main" is "sync". Then it waits
 /// until the operating system has taken them, and closes the connection of a client for which that takes over a second.
 ///
-/// The sends and getters are thread-safe. Call the rest from one thread at a time, and not from the receiver's
-/// callbacks.
+/// The sends, flush and the getters are thread-safe. Call the rest from one thread at a time, and not from the
+/// receiver's callbacks.
 class SocketServerAdapter final : public IServerStreamSender {
 public:
     /// Port 0 takes any free one. `queueLimit` is the number of sends that may wait for one slow client. Null if the

@@ -8,8 +8,8 @@
 /// Both are active in every build, thread-safe, and usable at any time.
 namespace qo::base::log {
 
-/// Reports the failed expression and ends the process. Returns only while another failure is being reported, which then
-/// ends the process.
+/// Reports the failed expression, gives the log up to a second to reach its peer, and aborts the process. Returns only
+/// while another failure is being reported, which then ends the process.
 void assertionFailed(const char* file, int line, const char* expression, const char* message = nullptr);
 
 /// Reports the failed expression as the mode says. Returns 1 if the process has ended its logging, otherwise 0.

@@ -17,7 +17,8 @@ public:
     /// Don't wait for a slow reader, unless the configuration asks for it.
     virtual void write(std::string_view record) = 0;
 
-    /// Called before the stream is destroyed, while records may still be written: deliver what waits, within `timeout`.
+    /// Deliver what waits, within `timeout`. Called before the stream is destroyed or the process is aborted: from any
+    /// thread, and while records may still be written.
     virtual void finish(std::chrono::milliseconds /*timeout*/) {}
 };
 

@@ -39,6 +39,9 @@ public:
 
     /// An already serialised message; `typeId` is the hash of its type's name.
     virtual void logBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) = 0;
+
+    /// Called before the process is aborted: deliver the records that still wait, within about a second.
+    virtual void flush() {}
 };
 
 }  // namespace qo::base::log

@@ -27,7 +27,7 @@ public:
     /// The most bytes that are kept, whatever the capacity.
     static constexpr std::size_t maxKeptSize = 16 * 1024 * 1024;
 
-    /// How long a stream that is taken away may go on delivering.
+    /// How long finish() waits.
     static constexpr std::chrono::seconds finishTimeout{1};
 
     /// `capacity` is the number of records that are kept.
@@ -38,9 +38,12 @@ public:
     LogContentQueue& operator=(const LogContentQueue&) = delete;
 
     /// Lets the old stream finish, and destroys it. Call it from one thread at a time.
-    void setStream(std::unique_ptr<ILogStream> stream);
+    void setStream(std::shared_ptr<ILogStream> stream);
 
     void write(std::string_view record);
+
+    /// Waits until the stream has delivered what was written, for finishTimeout at most.
+    void finish();
 
     /// For a stream that has just connected: delivers the kept records, then logs how many were kept and lost.
     void flushQueued();
@@ -57,10 +60,10 @@ private:
     /// Guards what follows, and lets one thread at a time into the stream. Recursive, because the application's
     /// callback behind a stream may log.
     mutable std::recursive_mutex m_Mutex;
-    std::unique_ptr<ILogStream> m_Stream;
-    std::deque<std::string> m_Kept;  // oldest first
-    std::size_t m_KeptSize = 0;      // of all of them, in bytes
-    unsigned m_Lost = 0;             // since the last flush
+    std::shared_ptr<ILogStream> m_Stream;  // shared with those in finish()
+    std::deque<std::string> m_Kept;        // oldest first
+    std::size_t m_KeptSize = 0;            // of all of them, in bytes
+    unsigned m_Lost = 0;                   // since the last flush
 };
 
 }  // namespace qo::base::log
