@@ -11,7 +11,6 @@ constexpr std::string_view clientHeaderText = R"(
 #pragma once
 
 #include <qo/comm/DynamicProxy.h>
-#include <qo/core/Agent.h>
 #include <qo/sdk/${path}.h>
 
 namespace qo::iface::adaptor::fcallcpp::${package} {
@@ -61,7 +60,6 @@ Sdk* create${name}Client(const comm::DynamicProxy& proxy, const core::Agent& age
 constexpr std::string_view facadeHeaderText = R"(
 #pragma once
 
-#include <qo/core/Agent.h>
 #include <qo/iface/adaptor/fcallcpp/ImplementationFacade.h>
 #include <qo/sdk/${path}.h>
 

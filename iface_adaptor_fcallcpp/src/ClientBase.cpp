@@ -1,3 +1,4 @@
+#include <qo/core/Agent.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/ClientBase.h>
 
@@ -19,16 +20,18 @@ ClientBase::Notification ClientBase::Queue::pop() {
     return notification;
 }
 
-ClientBase::ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, core::Agent agent)
+ClientBase::ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, const core::Agent& agent)
     : m_Type(type),
       m_Source(source),
       m_Proxy(std::move(proxy)),
-      m_Agent(std::move(agent)),
+      m_Agent(std::make_unique<core::Agent>(agent)),
       m_Subscriptions(type.interface.attributeCount) {}
+
+ClientBase::~ClientBase() = default;
 
 void ClientBase::open() {
     m_Self = shared_from_this();
-    m_Proxy.subscribe(m_Self, m_Agent);
+    m_Proxy.subscribe(m_Self, agent());
 }
 
 void ClientBase::call(std::size_t operation, void* context, comm::ArgumentMaker makeArgument) {
@@ -40,7 +43,7 @@ void ClientBase::subscribe(std::size_t attribute) {
     auto& subscription = m_Subscriptions[attribute];
     if (!subscription) {
         subscription =
-            comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[attribute], weak_from_this(), m_Agent);
+            comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[attribute], weak_from_this(), agent());
     }
 }
 

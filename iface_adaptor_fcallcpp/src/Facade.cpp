@@ -1,3 +1,4 @@
+#include <qo/base/log/Context.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 
@@ -10,12 +11,16 @@ namespace {
 /// One count for the process: an implementation outlives facades, and may still hold contexts of an earlier one.
 std::atomic<std::uintptr_t> lastContext{0};
 
+// Not a member, so that the generated facades don't depend on Context.h.
+base::log::ContextStandard logOf(const comm::InterfaceType& interface) {
+    return base::log::ContextStandard(typeid(Facade), interface.name);
+}
+
 }  // namespace
 
 Facade::Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent)
     : m_Interface(interface),
       m_Type(type),
-      m_Log(typeid(Facade), interface.name),
       m_ProxyMaster(agent),
       m_Attributes(interface.attributeCount) {}
 
@@ -108,12 +113,14 @@ comm::Call Facade::take(std::size_t operation, void* context) {
     const std::lock_guard lock(m_CallsMutex);
     const auto entry = m_Calls.find(context);
     if (entry == m_Calls.end()) {
-        m_Log.error("the implementation answered a call that it doesn't hold: each context is good for one answer");
+        logOf(m_Interface)
+            .error("the implementation answered a call that it doesn't hold: each context is good for one answer");
         return {};
     }
     if (&entry->second.operation() != &m_Interface.operations[operation]) {
-        m_Log.error("the implementation answered %s with the context of a call of %s: nothing was done",
-                    m_Interface.operations[operation].name, entry->second.operation().name);
+        logOf(m_Interface)
+            .error("the implementation answered %s with the context of a call of %s: nothing was done",
+                   m_Interface.operations[operation].name, entry->second.operation().name);
         return {};
     }
     auto call = std::move(entry->second);

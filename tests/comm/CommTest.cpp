@@ -205,7 +205,7 @@ TEST_F(CommTest, SigningOutDetachesAtOnceAndTellsAnUnavailableProvider) {
     EXPECT_TRUE(m_Reader->events.empty());
 }
 
-TEST_F(CommTest, ObserversHearEachChangeOnceAndNothingAfterTheirEnd) {
+TEST_F(CommTest, AnObserverIsNotifiedOfEachChangeOnce) {
     m_Proxy.subscribe(m_Reader, m_Reader->agent());
     EXPECT_EQ("available", m_Reader->events.next());
     m_Newspaper->setAvailable(true);
@@ -215,6 +215,20 @@ TEST_F(CommTest, ObserversHearEachChangeOnceAndNothingAfterTheirEnd) {
     EXPECT_EQ("available", m_Reader->events.next());
     m_Newspaper.reset();
     EXPECT_EQ("unavailable", m_Reader->events.next());
+}
+
+TEST_F(CommTest, AnObserverHasOneSubscriptionUntilItUnsubscribes) {
+    const auto other = std::make_shared<Reader>(m_Reader->agent());
+    m_Newspaper->setAvailable(false);
+    for (const auto& observer : {m_Reader, other, m_Reader}) {
+        m_Proxy.subscribe(observer, observer->agent());
+    }
+    m_Newspaper->setAvailable(true);
+    m_Proxy.unsubscribe(m_Reader);
+    m_Newspaper->setAvailable(false);
+    m_ReaderSide.stop();
+    EXPECT_EQ(m_Reader->events.take(), std::vector<std::string>{"available"});
+    EXPECT_EQ(other->events.take(), (std::vector<std::string>{"available", "unavailable"}));
 }
 
 TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {

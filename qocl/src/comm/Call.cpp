@@ -2,6 +2,7 @@
 #include "RecordBlock.h"
 
 #include <qo/comm/Call.h>
+#include <qo/core/Agent.h>
 
 #include <algorithm>
 #include <new>

@@ -16,6 +16,14 @@ void notify(const std::weak_ptr<IAvailabilityObserver>& target, const core::Agen
 
 }  // namespace
 
+// Compares without lock(): the observer's destructor must not run under the mutex.
+void DynamicProxy::Link::forget(const std::weak_ptr<IAvailabilityObserver>& observer) {
+    const auto isObsolete = [&](const Observer& entry) {
+        return entry.target.expired() || (!entry.target.owner_before(observer) && !observer.owner_before(entry.target));
+    };
+    observers.erase(std::remove_if(observers.begin(), observers.end(), isObsolete), observers.end());
+}
+
 bool DynamicProxy::hasTarget() const {
     return m_Link && !m_Link->service.expired();
 }
@@ -29,18 +37,24 @@ bool DynamicProxy::subscribe(std::weak_ptr<IAvailabilityObserver> observer, cons
         return false;
     }
     const std::lock_guard lock(m_Link->mutex);
-    auto& observers = m_Link->observers;
-    observers.erase(std::remove_if(observers.begin(), observers.end(),
-                                   [](const Link::Observer& entry) { return entry.target.expired(); }),
-                    observers.end());
+    m_Link->forget(observer);
     if (m_Link->available) {
         notify(observer, agent, true);
     }
-    observers.push_back({std::move(observer), agent});
+    m_Link->observers.push_back({std::move(observer), agent});
     return true;
 }
 
-ProxyMaster::ProxyMaster(core::Agent agent) : m_Link(std::make_shared<DynamicProxy::Link>(std::move(agent))) {}
+void DynamicProxy::unsubscribe(const std::weak_ptr<IAvailabilityObserver>& observer) const {
+    if (m_Link) {
+        const std::lock_guard lock(m_Link->mutex);
+        m_Link->forget(observer);
+    }
+}
+
+ProxyMaster::ProxyMaster(const core::Agent& agent) : m_Link(std::make_shared<DynamicProxy::Link>(agent)) {}
+
+ProxyMaster::ProxyMaster() : ProxyMaster(core::Agent()) {}
 
 ProxyMaster::~ProxyMaster() {
     setAvailable(false);
@@ -62,6 +76,10 @@ void ProxyMaster::setAvailable(bool available) {
     for (const auto& observer : m_Link->observers) {
         notify(observer.target, observer.agent, available);
     }
+}
+
+bool ProxyMaster::isAvailable() const {
+    return m_Link->available;
 }
 
 }  // namespace qo::comm

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <qo/comm/DynamicProxy.h>
+#include <qo/core/Agent.h>
 
 #include <atomic>
 #include <mutex>
@@ -8,17 +9,17 @@
 
 namespace qo::comm {
 
-/// What a service's master and all its proxies share.
+/// The state that a ProxyMaster shares with its proxies.
 struct DynamicProxy::Link {
     struct Observer {
         std::weak_ptr<IAvailabilityObserver> target;
         core::Agent agent;
     };
 
-    explicit Link(core::Agent providerAgent) : agent(std::move(providerAgent)) {}
+    explicit Link(core::Agent serviceAgent) : agent(std::move(serviceAgent)) {}
 
-    /// Has the service do something: on its agent, or at once when it has none. False when the agent refuses the job,
-    /// which then stays with the caller.
+    /// Runs the job on the service's agent, or at once if it has none. False if the agent refuses the job, which then
+    /// stays with the caller.
     bool post(core::JobHandle&& job) const {
         if (agent) {
             return agent.post(std::move(job));
@@ -26,6 +27,9 @@ struct DynamicProxy::Link {
         job.release()->run();
         return true;
     }
+
+    /// Removes this observer and the destroyed ones. Call with the mutex held.
+    void forget(const std::weak_ptr<IAvailabilityObserver>& observer);
 
     const core::Agent agent;  // the service's
 

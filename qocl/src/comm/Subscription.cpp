@@ -4,6 +4,7 @@
 #include <qo/comm/Subscription.h>
 
 #include <algorithm>
+#include <atomic>
 #include <new>
 
 namespace qo::comm {
@@ -20,6 +21,21 @@ void runOn(const core::Agent& agent, Callable&& callable) {
 }
 
 }  // namespace
+
+struct SubscriptionLink::State final : SubscriptionLink {
+    State(const AttributeType& attribute, std::weak_ptr<ISubscriber> subscriber, core::Agent agent)
+        : SubscriptionLink(attribute),
+          subscriber(std::move(subscriber)),
+          agent(std::move(agent)) {}
+
+    const std::weak_ptr<ISubscriber> subscriber;
+    const core::Agent agent;         // the subscriber's
+    std::atomic<bool> isOpen{true};  // cleared by the end that leaves first
+};
+
+SubscriptionLink::State& SubscriptionLink::state() {
+    return static_cast<State&>(*this);
+}
 
 Value::Value(const RecordType& type, void* record, std::shared_ptr<const void> companion)
     : m_Type(type),
@@ -52,14 +68,14 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
     if (!proxy.isReachable()) {
         return {};
     }
-    const core::Ref<SubscriptionLink> link(new SubscriptionLink(attribute, std::move(subscriber), agent));
+    const core::Ref<SubscriptionLink> link(new SubscriptionLink::State(attribute, std::move(subscriber), agent));
     auto job = core::makeJob([service = proxy.m_Link->service, registration = Registration(link)]() mutable {
         if (const auto target = service.lock()) {
             target->signIn(std::move(registration));
         }
     });
     if (!proxy.m_Link->post(std::move(job))) {
-        link->m_Open = false;  // nobody is told of a subscription that never was
+        link->state().isOpen = false;  // keeps the job's registration from calling subscriptionEnded
         return {};
     }
     return Subscription(link, proxy);
@@ -67,7 +83,7 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
 
 void Subscription::signOut() {
     const auto link = std::move(m_Link);
-    if (!link || !link->m_Open.exchange(false)) {
+    if (!link || !link->state().isOpen.exchange(false)) {
         return;
     }
     const auto proxy = std::move(m_Proxy);
@@ -87,12 +103,12 @@ Registration& Registration::operator=(Registration&& other) noexcept {
 }
 
 void Registration::deliver(const core::Ref<const Value>& value) const {
-    if (!m_Link->m_Open) {
+    if (!m_Link->state().isOpen) {
         return;
     }
-    runOn(m_Link->m_Agent, [link = m_Link, value] {
-        const auto subscriber = link->m_Subscriber.lock();
-        if (subscriber && link->m_Open) {
+    runOn(m_Link->state().agent, [link = m_Link, value] {
+        const auto subscriber = link->state().subscriber.lock();
+        if (subscriber && link->state().isOpen) {
             subscriber->valueArrived(*link, value);
         }
     });
@@ -100,12 +116,12 @@ void Registration::deliver(const core::Ref<const Value>& value) const {
 
 void Registration::end() {
     const auto link = std::move(m_Link);
-    if (!link || !link->m_Open) {
+    if (!link || !link->state().isOpen) {
         return;
     }
-    runOn(link->m_Agent, [link] {
-        const auto subscriber = link->m_Subscriber.lock();
-        if (subscriber && link->m_Open.exchange(false)) {
+    runOn(link->state().agent, [link] {
+        const auto subscriber = link->state().subscriber.lock();
+        if (subscriber && link->state().isOpen.exchange(false)) {
             subscriber->subscriptionEnded(*link);
         }
     });

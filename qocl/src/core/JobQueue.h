@@ -8,7 +8,7 @@
 namespace qo::core {
 
 /// Jobs in the order of their posting, chained through the jobs themselves, so that queueing allocates nothing.
-/// What is still queued when the queue dies is discarded.
+/// The destructor discards the remaining jobs. Not thread-safe.
 class JobQueue {
 public:
     JobQueue() = default;
@@ -44,7 +44,7 @@ public:
         if (job) {
             m_First = std::exchange(job->m_Next, nullptr);
             --m_Size;
-            __builtin_prefetch(m_First);  // it comes from another core: let it come while this job runs
+            __builtin_prefetch(m_First);  // another core wrote it: load it while this job runs
         }
         return JobHandle(job);
     }

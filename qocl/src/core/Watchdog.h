@@ -13,7 +13,7 @@ namespace qo::core {
 /// prints the statistics when their own cycle is over. The destructor ends it without waiting for the cycle.
 class Agents::Watchdog {
 public:
-    /// Throws std::system_error when there is no thread to be had. The agents outlive their watchdog.
+    /// Throws std::system_error if its thread can't be created. The agents outlive their watchdog.
     Watchdog(const Agents& agents, std::chrono::milliseconds cycle, std::chrono::milliseconds statisticsCycle);
 
 private:
@@ -24,7 +24,7 @@ private:
     const Agents& m_Agents;
     const std::chrono::milliseconds m_Cycle;
     const std::chrono::milliseconds m_StatisticsCycle;  // 0: none
-    std::chrono::milliseconds m_SinceStatistics{0};     // the thread alone
+    std::chrono::milliseconds m_SinceStatistics{0};     // used only by the thread
 
     std::mutex m_Mutex;  // guards m_Stop
     std::condition_variable m_Wake;

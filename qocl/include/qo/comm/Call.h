@@ -25,18 +25,18 @@ class PendingCall;
 class ICaller {
 public:
     /// callEnded runs on this agent. If it is empty, callEnded runs on the thread that ends the call, under the
-    /// service's locks: be thread-safe and quick then.
+    /// service's locks: be thread-safe and don't block then.
     virtual const core::Agent& agent() const = 0;
 
-    /// The end of one call. Whoever still needs the result keeps the handle.
+    /// Called once for each call. Keep the handle if you need the outcome later.
     virtual void callEnded(core::Ref<const PendingCall> call) = 0;
 
 protected:
     ~ICaller() = default;
 };
 
-/// Puts a call's argument record into the memory of the call: a reference to any callable that takes the place for it.
-/// The code that sends calls needs no type that way, and exists once.
+/// A reference to a callable that constructs the argument record in the given storage. It keeps send() from being a
+/// template. Use it only as a parameter: it doesn't own the callable.
 class ArgumentMaker {
 public:
     template <class Callable>
@@ -51,14 +51,14 @@ private:
     void (*const m_Call)(const void* callable, void* storage);
 };
 
-/// One call of an operation, from its arguments to its outcome, in one block of memory that is handed from queue to
-/// queue: to the service's agent, and from there, or from whatever thread answers, to the caller's agent.
+/// One call of an operation, with its argument and outcome in one block of memory. It is posted to the service's agent,
+/// and when it has ended to the caller's agent.
 ///
-/// The caller's side creates it with send(); the service's side sees it as a Call.
+/// The caller creates it with send(), and may read it from any thread once it has ended. The service gets a Call.
 class PendingCall final : public core::Counted, private core::Job {
 public:
-    /// Calls the operation behind the proxy. False when the interface can't be reached: the call is then dropped, and
-    /// callEnded doesn't follow. From any thread.
+    /// Calls an operation of the proxy's service. False if that is unreachable; callEnded doesn't follow then.
+    /// Thread-safe.
     static bool send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
                      void* context, ArgumentMaker makeArgument);
 
@@ -73,7 +73,7 @@ public:
     const OperationType& operation() const { return m_Operation; }
     CallStatus status() const { return m_Status; }
 
-    /// What the caller gave along with the call.
+    /// The pointer that was passed to send().
     void* context() const { return m_Context; }
 
     /// The result of an answered call, the error record of a refused one, else null.
@@ -103,15 +103,15 @@ private:
     void* const m_Context;
     void* const m_Argument;  // the two records follow in the same block
     void* const m_Outcome;
-    const RecordType* m_OutcomeType = nullptr;  // what stands at m_Outcome; null for nothing
-    std::weak_ptr<IService> m_Service;          // until the call is in its hands
+    const RecordType* m_OutcomeType = nullptr;  // of the record at m_Outcome; null if there is none
+    std::weak_ptr<IService> m_Service;
     CallStatus m_Status = CallStatus::Released;
     bool m_HasArgument = false;
     bool m_Completed = false;
 };
 
-/// The right, and the duty, to end a call. It can only be moved; whoever lets it go unanswered releases the call.
-/// Using an empty handle for anything but release ends the process.
+/// The service's handle to a call. Move-only; destroying it without an answer releases the call. Use it from any
+/// thread, but from one at a time. Using an empty handle for anything but release() ends the process.
 ///
 ///     void Clock::call(comm::Call call) {
 ///         call.result<GetTimeRes>().time = now();
@@ -132,21 +132,21 @@ public:
         return *static_cast<const Argument*>(argument());
     }
 
-    /// Keeps the records alive beyond the call's end, for code that still reads the argument when another thread has
-    /// answered already.
+    /// Keeps the argument alive after the call's end. Hold it while you read the argument, if another thread may answer
+    /// meanwhile.
     core::Ref<const PendingCall> records() const { return core::Ref<const PendingCall>(&held()); }
 
-    /// The record that an answer carries, default-constructed when it is first asked for.
+    /// The record to fill before answer(). Default-constructed on first use.
     void* result() { return held().makeOutcome(*operation().result); }
     template <class Result>
     Result& result() {
         return *static_cast<Result*>(result());
     }
 
-    /// The record that a refusal carries. Only for operations that have one.
+    /// The record to fill before refuse(). Call it only if the operation has an error record.
     void* error() { return held().makeOutcome(*operation().error); }
 
-    /// Each of these ends the call and leaves the handle empty. From any thread.
+    /// Each of these ends the call and leaves the handle empty.
     void answer();
     void refuse();
     void release() { m_Call.reset(); }
@@ -165,7 +165,7 @@ private:
         return *m_Call;
     }
 
-    std::unique_ptr<PendingCall, Releaser> m_Call;  // carries one count of the call
+    std::unique_ptr<PendingCall, Releaser> m_Call;  // owns one reference
 };
 
 }  // namespace qo::comm

@@ -1,13 +1,16 @@
 #pragma once
 
 #include <qo/comm/IService.h>
-#include <qo/core/Agent.h>
 
 #include <memory>
 
+namespace qo::core {
+class Agent;  // not included: all generated adaptors would depend on it
+}
+
 namespace qo::comm {
 
-/// Hears whether an interface can be reached. Called on the agent that was given with the subscription.
+/// Callback of DynamicProxy::subscribe(). Runs on the agent that was passed there.
 class IAvailabilityObserver {
 public:
     virtual void availabilityChanged(bool available) = 0;
@@ -16,23 +19,25 @@ protected:
     ~IAvailabilityObserver() = default;
 };
 
-/// A reference to whoever serves an interface, whose availability changes at run time.
-///
-/// Copies are equal and cheap, and may be used from any thread. A proxy doesn't keep its service alive: once the
-/// service is gone, the proxy reaches nothing.
+/// A weak reference to the service of an interface, and to its availability. Once the service is destroyed, the proxy
+/// is unreachable. Copies are cheap. Thread-safe.
 class DynamicProxy {
 public:
     DynamicProxy() = default;
 
-    /// Whether a service exists, available or not.
+    /// True if the service exists, available or not.
     bool hasTarget() const;
 
-    /// Whether a call made now would be carried to the service.
+    /// True if the service exists and is available.
     bool isReachable() const;
 
-    /// Tells the observer every change from now on, and the present state if the interface is available. An observer
-    /// that has been destroyed hears nothing more, not even what is queued already. False without a service.
+    /// Notifies the observer of every change, and at once if the service is available now. Replaces an earlier
+    /// subscription of that observer. False without a service.
     bool subscribe(std::weak_ptr<IAvailabilityObserver> observer, const core::Agent& agent) const;
+
+    /// Notifications that are queued already still arrive. Destroying the observer unsubscribes it, and drops those
+    /// too.
+    void unsubscribe(const std::weak_ptr<IAvailabilityObserver>& observer) const;
 
 private:
     friend class PendingCall;
@@ -45,21 +50,27 @@ private:
     std::shared_ptr<Link> m_Link;
 };
 
-/// The service's end of its proxies: a member of the service, which keeps the availability here. Thread-safe.
+/// Creates the proxies of a service and holds its availability, which is false at first. Make it a member of the
+/// service. Thread-safe.
 class ProxyMaster {
 public:
-    /// Calls and subscriptions reach the service on its agent; without one, on the thread that makes them, and then
-    /// the service has to be thread-safe and quick.
-    explicit ProxyMaster(core::Agent agent = {});
+    /// The service is called on this agent.
+    explicit ProxyMaster(const core::Agent& agent);
+
+    /// Without an agent, or with an empty one, the service is called on the client's thread: it must be thread-safe and
+    /// must not block.
+    ProxyMaster();
+
     ProxyMaster(const ProxyMaster&) = delete;
     ProxyMaster& operator=(const ProxyMaster&) = delete;
     ~ProxyMaster();
 
-    /// A proxy to the service that owns this master.
+    /// Pass the service that owns this master, the same one each time.
     DynamicProxy proxyTo(const std::shared_ptr<IService>& service);
 
-    /// Every observer is told of a change, on its own agent; a repeated value tells nobody.
+    /// Notifies the observers if the value has changed.
     void setAvailable(bool available);
+    bool isAvailable() const;
 
 private:
     std::shared_ptr<DynamicProxy::Link> m_Link;

@@ -6,19 +6,18 @@ class Call;
 class Registration;
 class SubscriptionLink;
 
-/// What serves an interface: a facade towards the business logic or towards an application's implementation.
+/// Serves the calls and subscriptions of one interface, as the facades do. Clients reach it through a DynamicProxy.
 ///
-/// Clients reach it through a DynamicProxy. Every operation is called on the service's own agent; see ProxyMaster for
-/// a service that has none.
+/// Every operation is called on the agent of the service's ProxyMaster; see there for a service without one.
 class IService {
 public:
-    /// Answers the call, now or later: whoever holds the handle may end the call, and letting it go releases the call.
+    /// Answer or refuse the call, now or later. Destroying the handle releases the call.
     virtual void call(Call call) = 0;
 
-    /// Keeps the registration for as long as its subscriber is to get the attribute's values.
+    /// Keep the registration and deliver the attribute's values to it. Destroying it ends the subscription.
     virtual void signIn(Registration registration) = 0;
 
-    /// The subscriber has left: forgets the registration that the link names. It may be unknown already.
+    /// The subscriber has signed out: destroy the registration of this link, if you still have it.
     virtual void signOut(const SubscriptionLink& link) = 0;
 
 protected:

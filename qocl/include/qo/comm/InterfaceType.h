@@ -6,7 +6,8 @@
 
 namespace qo::comm {
 
-/// How code that knows no record type makes and ends a record in memory of its own.
+/// Constructs and destroys a record in raw memory, for code that doesn't know its type. Get one from
+/// recordType<Record>.
 struct RecordType {
     std::size_t size;
     std::size_t alignment;
@@ -46,12 +47,12 @@ constexpr RecordType makeRecordType() {
 template <class Record>
 inline constexpr RecordType recordType = detail::makeRecordType<Record>();
 
-/// One operation of an interface: its name and the records that travel with it.
+/// One operation of an interface: its name and the types of its records.
 struct OperationType {
     const char* name;
     const RecordType* argument;
     const RecordType* result;
-    const RecordType* error;  // null where a refusal carries nothing
+    const RecordType* error;  // null if a refusal has no record
 };
 
 /// One attribute of an interface: its name and the record of its value.
@@ -60,10 +61,10 @@ struct AttributeType {
     const RecordType* status;
 };
 
-/// An interface as the runtime sees it: two tables in the order of the definition. There is one constant an interface;
-/// operations and attributes are known by their address, so a position leads to the same line of an adaptor's table.
+/// The operations and attributes of an interface, in the order of its definition. Each interface has one such constant.
+/// Don't copy the entries: they are identified by their address. Their index is also that of the adaptors' tables.
 struct InterfaceType {
-    const char* name;  // as it travels: "com.corvane.navigation.Lifecycle"
+    const char* name;  // on the wire: "com.corvane.navigation.Lifecycle"
     const OperationType* operations;
     std::size_t operationCount;
     const AttributeType* attributes;

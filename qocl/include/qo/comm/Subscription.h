@@ -2,21 +2,19 @@
 
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
-#include <qo/core/Agent.h>
 #include <qo/core/Counted.h>
 
-#include <atomic>
 #include <memory>
 #include <utility>
 #include <vector>
 
 namespace qo::comm {
 
-/// A value of an attribute. The service fills it once; from then on it is constant and shared by all who receive it.
+/// A value of an attribute, shared by all subscribers. Fill it before delivering it, and don't change it afterwards.
 class Value final : public core::Counted {
 public:
-    /// A value with a default-constructed status record. It keeps `companion` alive, by which its maker can tell when
-    /// the last receiver has finished with it.
+    /// Creates a value with a default-constructed status record. `companion` is released with the value: use it to
+    /// learn when the last subscriber is done.
     static core::Ref<Value> make(const AttributeType& attribute, std::shared_ptr<const void> companion = {});
 
     void* record() { return m_Record; }
@@ -41,44 +39,39 @@ private:
     const std::shared_ptr<const void> m_Companion;
 };
 
-/// Callbacks of subscriptions. They run on the agent that was given with the subscription, and none runs after the
-/// subscription has been given up.
+/// Callbacks of subscriptions. They run on the agent that was passed to Subscription::signIn(), and none starts
+/// after the sign-out.
 ///
-/// Without an agent they run on the service's thread, under its locks: be thread-safe and quick then, and check the
-/// link, since a callback may overlap the sign-out. The service must have an agent in that case.
+/// Without an agent they run on the service's thread, under its locks: be thread-safe and don't block then, and
+/// check the link, since a callback may overlap the sign-out. The service must have an agent in that case.
 class ISubscriber {
 public:
     virtual void valueArrived(const SubscriptionLink& link, const core::Ref<const Value>& value) = 0;
 
-    /// The service ended the subscription. Its handle may be dropped now, unless it names a newer one already.
+    /// The service has ended the subscription. Check Subscription::is() before dropping yours: it may be a newer one.
     virtual void subscriptionEnded(const SubscriptionLink& link) = 0;
 
 protected:
     ~ISubscriber() = default;
 };
 
-/// What the two ends of a subscription have in common, and the identity by which both know it.
-class SubscriptionLink final : public core::Counted {
+/// Identifies one subscription to both of its ends; see Subscription::is() and Registration::is(). Thread-safe.
+class SubscriptionLink : public core::Counted {
 public:
-    SubscriptionLink(const AttributeType& attribute, std::weak_ptr<ISubscriber> subscriber, core::Agent agent)
-        : m_Attribute(attribute),
-          m_Subscriber(std::move(subscriber)),
-          m_Agent(std::move(agent)) {}
-
     const AttributeType& attribute() const { return m_Attribute; }
 
 private:
     friend class Registration;
     friend class Subscription;
+    struct State;  // the only subclass
+
+    explicit SubscriptionLink(const AttributeType& attribute) : m_Attribute(attribute) {}
+    State& state();
 
     const AttributeType& m_Attribute;
-    const std::weak_ptr<ISubscriber> m_Subscriber;
-    const core::Agent m_Agent;
-    std::atomic<bool> m_Open{true};  // cleared by the end that leaves first
 };
 
-/// The subscriber's end. Letting it go signs out: no value that arrives afterwards reaches the subscriber, and the
-/// service forgets it. Not thread-safe by itself.
+/// The subscriber's end of a subscription. The destructor signs out. Use it from one thread at a time.
 class Subscription {
 public:
     Subscription() = default;
@@ -86,13 +79,15 @@ public:
     Subscription& operator=(Subscription&& other) noexcept;
     ~Subscription() { signOut(); }
 
-    /// Subscribes to the attribute behind the proxy; empty when the interface can't be reached, and then nothing
+    /// Subscribes to an attribute of the proxy's service. If that is unreachable, the result is empty and no callback
     /// follows.
     static Subscription signIn(const DynamicProxy& proxy, const AttributeType& attribute,
                                std::weak_ptr<ISubscriber> subscriber, const core::Agent& agent);
 
     explicit operator bool() const { return static_cast<bool>(m_Link); }
     bool is(const SubscriptionLink& link) const { return m_Link.get() == &link; }
+
+    /// Drops the values that are still queued, and tells the service. Does nothing if the subscription is empty.
     void signOut();
 
 private:
@@ -104,7 +99,7 @@ private:
     DynamicProxy m_Proxy;
 };
 
-/// The service's end. Letting it go ends the subscription, and a subscriber that hasn't left itself is told.
+/// The service's end of a subscription. The destructor calls end(). Use it from any thread, but from one at a time.
 class Registration {
 public:
     Registration() = default;
@@ -115,8 +110,10 @@ public:
     const AttributeType& attribute() const { return m_Link->attribute(); }
     bool is(const SubscriptionLink& link) const { return m_Link.get() == &link; }
 
-    /// From any thread; values arrive in the order of these calls.
+    /// Values arrive in the order of these calls. Don't call it, or attribute(), on an empty registration.
     void deliver(const core::Ref<const Value>& value) const;
+
+    /// Calls subscriptionEnded(), unless the subscriber has signed out. Leaves the registration empty.
     void end();
 
 private:
@@ -127,12 +124,13 @@ private:
     core::Ref<SubscriptionLink> m_Link;
 };
 
-/// The registrations of one attribute, in the order of their sign-in. The owner guards it.
+/// The registrations of one attribute, in the order of their sign-in. Not thread-safe.
 class Registrations {
 public:
     bool empty() const { return m_Entries.empty(); }
     void add(Registration registration) { m_Entries.push_back(std::move(registration)); }
-    /// False when the link names none of them.
+
+    /// False if the link belongs to none of them.
     bool remove(const SubscriptionLink& link);
     void deliver(const core::Ref<const Value>& value) const;
     void endAll() { m_Entries.clear(); }

@@ -14,9 +14,8 @@ class AgentProvider;
 
 /// A handle to an execution context: one thread, or a pool of threads, that runs jobs in the order of their posting.
 ///
-/// Everything that runs on behalf of a component is posted to its agent; there is no other way to hand work from one
-/// thread to another. Handles are copied freely and may be used from any thread. A default-constructed handle is empty
-/// and refuses every job.
+/// Post all work of a component to its agent. Get agents from Agents; a default-constructed handle is empty and refuses
+/// every job. Copies are cheap. Thread-safe.
 ///
 ///     agent.post([this] { refresh(); });
 class Agent {
@@ -28,17 +27,17 @@ public:
     bool isAvailable() const { return m_Provider != nullptr; }
     explicit operator bool() const { return isAvailable(); }
 
-    /// Takes the job over and returns true. Returns false when the agent is empty, not started or stopped; the job then
-    /// stays with the caller, untouched.
+    /// Queues the job and takes ownership of it. False if the agent is empty, not started or stopped; `job` keeps it
+    /// then.
     bool post(JobHandle&& job) const;
 
-    /// The same for a callable, which is destroyed unrun when it is refused.
+    /// The same for a callable. A refused one is destroyed without being called.
     template <class Callable, class = std::enable_if_t<std::is_invocable_v<std::decay_t<Callable>&>>>
     bool post(Callable&& callable) const {
         return post(makeJob(std::forward<Callable>(callable)));
     }
 
-    /// True on a thread of any agent: there, waiting for an agent to stop would wait for itself.
+    /// True on a thread of any agent. Don't stop a deployment there: that would deadlock.
     static bool isAgentThread();
 
     const std::shared_ptr<exec::AgentProvider>& provider() const { return m_Provider; }

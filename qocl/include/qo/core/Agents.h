@@ -19,7 +19,7 @@ namespace qo::core {
 ///     const Agent routing = agents.getOrCreate("Routing");
 ///     agents.start();          // jobs are accepted
 ///     agents.openStartGate();  // and run
-///     agents.stop();           // what was accepted has run
+///     agents.stop();           // waits for the queued jobs
 ///
 /// Can't be started again after stop(). Start and stop agents and watchdog from one thread; the rest is thread-safe.
 class Agents {
@@ -37,15 +37,15 @@ public:
     Agent getOrCreate(const std::string& name, std::chrono::milliseconds watchdogTimeout = {},
                       std::uint16_t threadCount = 1);
 
-    /// False when an agent couldn't be started; the others are.
+    /// False if an agent got no thread. The others are started all the same.
     bool start();
     void openStartGate();
 
-    /// Waits until all that the agents have accepted has run; if the gate never opened, discards it instead.
+    /// Refuses new jobs and waits until the queued ones have run. Discards them instead if the gate never opened.
     void stop();
 
-    /// Every `cycle`, jobs that have been running for their agent's watchdog time-out or longer are logged. The
-    /// statistics are printed in the first cycle in which `statisticsCycle` is over; never when it is 0.
+    /// Every `cycle`, logs the jobs that have been running for their agent's watchdog time-out or longer. Also prints
+    /// the statistics every `statisticsCycle`, rounded up to whole cycles; 0 turns that off.
     void startWatchdog(std::chrono::milliseconds cycle, std::chrono::milliseconds statisticsCycle = {});
     void stopWatchdog();
 
@@ -62,7 +62,7 @@ private:
 
     Provider find(const std::string& name) const;
     std::vector<Provider> all() const;         // in the order of their names
-    std::vector<Provider> copyAgents() const;  // the same, under the lock
+    std::vector<Provider> copyAgents() const;  // the same; call with the mutex held
 
     /// Enters the state and lists the agents that exist by then. False if it was reached before.
     bool advance(State next, std::vector<Provider>& agents);
@@ -76,7 +76,7 @@ private:
     State m_State = State::Created;
     std::map<std::string, Provider> m_Agents;
 
-    std::unique_ptr<Watchdog> m_Watchdog;  // the owner's thread alone
+    std::unique_ptr<Watchdog> m_Watchdog;  // used only by the thread that starts and stops
 };
 
 }  // namespace qo::core

@@ -7,7 +7,7 @@
 
 namespace qo::core {
 
-/// Base of objects that several owners share through Ref. The last Ref deletes the object, on whatever thread it goes.
+/// Base of reference-counted objects; see Ref. The last Ref deletes the object, on any thread. Counting is thread-safe.
 class Counted {
 public:
     Counted(const Counted&) = delete;
@@ -34,7 +34,7 @@ private:
 template <class T>
 using Ref = boost::intrusive_ptr<T>;
 
-/// Takes back the count that Ref::detach() gave away.
+/// Wraps a pointer from Ref::detach() without counting it again.
 template <class T>
 Ref<T> adopt(T* object) noexcept {
     return Ref<T>(object, false);

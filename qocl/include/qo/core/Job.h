@@ -10,7 +10,8 @@ namespace qo::core {
 /// Work for an agent, handed over with Agent::post.
 ///
 /// An agent calls exactly one of run() and discard() for each job that it accepted, and doesn't touch the job
-/// afterwards: both have to free it or pass it on. discard() is for jobs that can't run any more. A job must not throw.
+/// afterwards: free the job or post it again in both. discard() is called if the agent ends before the job can run.
+/// Don't throw from either.
 class Job {
 public:
     Job(const Job&) = delete;
@@ -24,22 +25,21 @@ public:
 
 protected:
     Job() = default;
-    ~Job() = default;  // a job ends by run or discard, never by delete through this class
+    ~Job() = default;  // run() and discard() free the job
 
 private:
     friend class JobQueue;
-    Job* m_Next = nullptr;  // the queue that holds the job
+    Job* m_Next = nullptr;  // in the queue that holds the job
 };
 
 struct JobDiscarder {
     void operator()(Job* job) const noexcept { job->discard(); }
 };
 
-/// Owns a job that no agent has accepted yet, or that an agent's queue holds. Letting it go discards the job.
+/// Owns a job that hasn't run yet. The destructor discards the job.
 using JobHandle = std::unique_ptr<Job, JobDiscarder>;
 
-/// A job made of any callable without parameters. Discarding it destroys the callable unrun, and with it whatever the
-/// callable owns.
+/// A job that calls a callable without parameters. discard() destroys the callable without calling it.
 template <class Callable>
 class CallableJob final : public Job {
 public:

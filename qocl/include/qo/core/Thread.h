@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-/// Threads with names, for the agents and the watchdog. Failure is a result: nothing throws or logs. The functions are
+/// Threads with names, for the agents. Failures are reported by the result: nothing throws or logs. The functions are
 /// thread-safe; use an object from one thread at a time.
 namespace qo::core::thread {
 
@@ -40,7 +40,8 @@ public:
     void swap(Thread& other) noexcept { m_Thread.swap(other.m_Thread); }
     bool isValid() const { return m_Thread.joinable(); }
 
-    /// False if there is a thread already, or none to be had. The name is shortened by base::os::systemThreadName().
+    /// False if it owns a thread already, or none can be created. The name is shortened by
+    /// base::os::systemThreadName().
     bool create(std::function<void()> body, const std::string& name = {});
 
     /// False without a thread. A thread that joins itself is detached instead, and gets false.

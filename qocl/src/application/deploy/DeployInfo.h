@@ -19,7 +19,7 @@ struct Role {
     std::string taste;  // with the "#" that separates it from a name, or empty
 };
 
-/// One instance that the deploy script names, and what became of it.
+/// One instance of the deploy script: its settings, its component and the result of its wiring.
 struct DeployInfo {
     std::string name;   // of the manager type
     std::string alias;  // by which the configuration knows the instance

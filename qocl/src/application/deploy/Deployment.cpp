@@ -194,7 +194,7 @@ void Deployment::logDeploy(const std::string& scriptName) {
         m_Log.debug(log);
         return;
     }
-    // Large, and of no hurry: it leaves the first second to the components.
+    // The record is large: log it a second later, so that it doesn't slow down the boot.
     const char* const name = SystemInformationServer::workerName;
     const core::Agent worker = m_Agents.getOrCreate(name);
     postStartupDelay(worker, name, std::chrono::seconds(1));
@@ -275,7 +275,7 @@ void Deployment::postFinish(DeployInfo& info) {
     }
 }
 
-// Waits until at least one has booted; gives none when the time is over.
+// Waits until at least one has booted. Returns none after the time-out.
 std::vector<DeployInfo*> Deployment::takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting) {
     std::unique_lock lock(m_Mutex);
     auto firstBooted = waiting.end();

@@ -55,7 +55,7 @@ void dumpInformation(bool full) {
         ++number;
         const char* const label = factory.runsWithoutAgent ? "simple" : "full";
         std::string description;
-        // Making a "LogFactories" means to be here again.
+        // Creating a "LogFactories" would call this function again.
         if (!factory.runsWithoutAgent || (full && factory.name != logFactoriesName)) {
             const std::shared_ptr<manager::Common> component = factory.create({});
             if (!component) {

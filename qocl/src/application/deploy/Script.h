@@ -15,7 +15,7 @@ class Context;
 
 namespace qo::app::deploy {
 
-/// What a deploy script says.
+/// The content of a deploy script.
 struct Script {
     using Milliseconds = std::chrono::milliseconds;
 

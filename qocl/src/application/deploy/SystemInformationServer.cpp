@@ -53,7 +53,7 @@ void SystemInformationServer::call(comm::Call call) {
     }
 }
 
-// The interface has no attributes: a registration ends where it arrives.
+// The interface has no attributes: dropping a registration ends it.
 void SystemInformationServer::signIn(comm::Registration /*registration*/) {}
 void SystemInformationServer::signOut(const comm::SubscriptionLink& /*link*/) {}
 

@@ -15,11 +15,11 @@ namespace qo::app::manager {
 /// The deployer calls, in this order: publish() of all components; desires() and assign() of each one; boot(); at the
 /// end ISavePersistency::savePersistency(), finish() and isDrained(), and then it deletes the component. boot(),
 /// finish() and savePersistency() run on the component's agent, the others, construction and destruction on the
-/// thread that starts or stops the deployment. Jobs that the agent was given before the deployment runs wait until all
-/// components are wired, and none is left when a component is deleted.
+/// thread that starts or stops the deployment. Jobs posted during the wiring wait until all
+/// components are wired. All agents have stopped before a component is deleted.
 ///
-/// A component that is to be called or to receive answers itself also derives from std::enable_shared_from_this: its
-/// deployer owns it by a std::shared_ptr.
+/// The deployer owns components by std::shared_ptr. Also derive from std::enable_shared_from_this to serve or to make
+/// calls.
 class Common {
 public:
     /// Components that run without an agent have an empty one; their boot() and finish() are never called.

@@ -12,7 +12,7 @@
 #include <vector>
 
 // How the components of a deployment find each other. Each one lists what it offers and what it needs; the deployer
-// matches the lists by name, where interfaces and objects go by their type, and hands every component what it gets.
+// matches the lists by name, where interfaces and objects go by their type, and hands each component its matches.
 namespace qo::app::manager {
 
 enum class Kind { Proxy, Pointer, Agent, String };
@@ -20,13 +20,13 @@ enum class Kind { Proxy, Pointer, Agent, String };
 /// "PROXY", "POINTER", "AGENT", "STRING".
 const char* kindName(Kind kind);
 
-/// One thing that a component offers: an interface, an object, an agent or a text. A value; copies share what it names.
+/// One thing that a component offers: an interface, an object, an agent or a text. Copies refer to the same thing.
 class Conjunction {
 public:
     using Value =
-        std::variant<comm::DynamicProxy, std::shared_ptr<void>, core::Agent, std::string>;  // as Kind has them
+        std::variant<comm::DynamicProxy, std::shared_ptr<void>, core::Agent, std::string>;  // in the order of Kind
 
-    /// The default role tells apart offers of one name; a desire names it as its taste.
+    /// The default role distinguishes offers of the same name. A desire selects one by giving that role as its taste.
     Conjunction(std::string name, Value value, std::string defaultRole = {})
         : m_Name(std::move(name)),
           m_Value(std::move(value)),

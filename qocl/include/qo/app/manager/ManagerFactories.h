@@ -10,9 +10,9 @@
 
 namespace qo::app::manager {
 
-/// How to make a component that a deploy script names.
+/// Creates the components of one manager type.
 struct ManagerFactory {
-    std::string name;  // as the script has it: "JsonWsCommunication"
+    std::string name;  // in the deploy script: "JsonWsCommunication"
 
     /// Returning null leaves the component out. Also called with an empty agent, to list what a component offers.
     std::function<std::shared_ptr<Common>(core::Agent agent)> create;

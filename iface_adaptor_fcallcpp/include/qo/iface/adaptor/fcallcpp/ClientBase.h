@@ -4,7 +4,6 @@
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
 #include <qo/comm/Subscription.h>
-#include <qo/core/Agent.h>
 
 #include <cstddef>
 #include <map>
@@ -53,8 +52,8 @@ public:
 
 protected:
     /// The source is the pointer that listeners get in onAvailable and drain.
-    ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, core::Agent agent);
-    ~ClientBase() = default;
+    ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, const core::Agent& agent);
+    ~ClientBase();
 
     template <class Argument, class... Members>
     void call(std::size_t operation, void* context, const Members&... members) {
@@ -80,7 +79,7 @@ private:
     };
     class Queue;
 
-    const core::Agent& agent() const override { return m_Agent; }
+    const core::Agent& agent() const override { return *m_Agent; }
     void callEnded(core::Ref<const comm::PendingCall> call) override;
     void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override;
     void subscriptionEnded(const comm::SubscriptionLink& link) override;
@@ -93,7 +92,7 @@ private:
     const ClientType& m_Type;
     void* const m_Source;
     const comm::DynamicProxy m_Proxy;
-    const core::Agent m_Agent;
+    const std::unique_ptr<const core::Agent> m_Agent;  // never null; keeps Agent.h out of the generated clients
 
     // Held while callbacks run, and therefore recursive: a callback may call its client again. Whoever holds it also
     // holds a counted reference to the client, dropped after unlocking, so that a callback may release the client.

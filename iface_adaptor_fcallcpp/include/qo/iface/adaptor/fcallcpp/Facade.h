@@ -1,11 +1,9 @@
 #pragma once
 
-#include <qo/base/log/Context.h>
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
 #include <qo/comm/Subscription.h>
-#include <qo/core/Agent.h>
 
 #include <atomic>
 #include <cstddef>
@@ -81,7 +79,6 @@ private:
 
     const comm::InterfaceType& m_Interface;
     const FacadeType* const m_Type;
-    const base::log::ContextStandard m_Log;
     comm::ProxyMaster m_ProxyMaster;
 
     // Held while the implementation is called, attached or detached. Guards writes to the pointer.
