@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <string>
 #include <thread>
@@ -231,6 +232,13 @@ TEST_F(CommTest, AnObserverHasOneSubscriptionUntilItUnsubscribes) {
     EXPECT_EQ(other->events.take(), (std::vector<std::string>{"available", "unavailable"}));
 }
 
+TEST(ProxyMaster, IsUnavailableAtFirst) {
+    comm::ProxyMaster master;
+    EXPECT_FALSE(master.isAvailable());
+    master.setAvailable(true);
+    EXPECT_TRUE(master.isAvailable());
+}
+
 TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
     constexpr int rounds = 200;
     std::atomic<int> carried{0};
@@ -249,8 +257,9 @@ TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
             carried += m_Reader->echo(proxy, "y") ? 1 : 0;
         }
     };
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);  // the callers may start late
     std::thread callers[] = {std::thread(callWhileRunning), std::thread(callWhileRunning)};
-    for (int round = 0; round < rounds || carried == 0; ++round) {  // the callers may start late
+    for (int round = 0; round < rounds || (carried == 0 && std::chrono::steady_clock::now() < deadline); ++round) {
         auto next = std::make_shared<TestService>(m_ProviderSide.getOrCreate("newspaper " + std::to_string(round % 3)));
         next->setAvailable(true);
         {
@@ -273,7 +282,7 @@ TEST_F(CommTest, EverythingEndsOnceWhileProvidersComeAndGo) {
         ended += event == "released" || event.rfind("answered", 0) == 0 ? 1 : 0;
     }
     EXPECT_EQ(carried, ended);
-    EXPECT_GT(carried, 0);
+    EXPECT_GT(carried, 0) << "no caller got a call through";
 }
 
 }  // namespace

@@ -155,6 +155,11 @@ TEST_F(ConfigurationTest, StaysBoundedWhateverAFileHolds) {
     EXPECT_THAT(m_Log.takeTexts(), Contains(HasSubstr("configuration is too large, reading ends at line ")));
 }
 
+TEST_F(ConfigurationTest, AFileCountsTowardsTheBoundEvenIfItIsRefused) {
+    EXPECT_FALSE(Configuration::loadString("bincfg=/dev/zero\nafter=1\n"));
+    EXPECT_FALSE(Configuration::getSection("main").hasKey("after"));
+}
+
 TEST_F(ConfigurationTest, AllArgumentsShareOneBound) {
     std::vector<std::string> texts{"program", "--a=xxxxxxxxxxxxxxxx"};
     texts.insert(texts.end(), 18, "--a=${a}${a}");

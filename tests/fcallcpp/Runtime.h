@@ -19,7 +19,7 @@ public:
         m_Agents.openStartGate();
     }
 
-    /// Returns when all that was under way has arrived: the road to the provider and back has one job on each agent.
+    /// Returns when all that was under way has arrived: the path to the provider and back has one job on each agent.
     void settle() const {
         for (const auto* agent : {&provider, &application, &provider, &application}) {
             std::promise<void> done;

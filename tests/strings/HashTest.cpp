@@ -24,7 +24,7 @@ TEST(Hash, IsThePublishedLookup2) {
     };
     for (const Case& c : cases) {
         EXPECT_EQ(hashString(c.text), c.hash) << c.text;
-        EXPECT_EQ(hashString(c.text, 1), c.hashFromOne) << c.text;
+        EXPECT_EQ(hashText(c.text.c_str(), 1), c.hashFromOne) << c.text;
         EXPECT_EQ(hashBytes(c.text.data(), c.text.size()), c.hash) << c.text;
     }
     EXPECT_EQ(hashBytes(nullptr, 12), hashString(""));
@@ -53,7 +53,8 @@ TEST(Levenshtein, CountsEditsWithinTheMaximumLength) {
     for (const Case& c : cases) {
         Levenshtein metric(c.maximumLength);
         EXPECT_EQ(metric.distance(c.first, c.second), c.distance) << c.first << " / " << c.second;
-        EXPECT_EQ(metric.distance(c.second, c.first), c.distance) << "the other way round, with used storage";
+        EXPECT_EQ(metric.distanceRaw(c.second.c_str(), c.first.c_str()), c.distance)
+            << "the other way round, with used storage";
     }
 }
 

@@ -76,6 +76,7 @@ bool ConfigurationImpl::Loader::loadFile(const std::string& path, bool scrambled
         return false;
     }
     if (!unscrambleFileContent(content) && scrambled) {
+        spend(content.size());
         configurationLog().error("configuration file '%s' has to be scrambled, and isn't", path.c_str());
         return false;
     }

@@ -119,10 +119,11 @@ void Section::append(std::string_view key, std::string text) {
 }
 
 void Section::dump() const {
+    const std::string name = getName().substr(0, 1024);  // the log cuts there too, but formats all of it for each key
     const Values values = getValues();
-    log::contextOf<Section>().debug("Section %s contains %zu values", getName().c_str(), values.size());
+    log::contextOf<Section>().debug("Section %s contains %zu values", name.c_str(), values.size());
     for (const auto& [key, value] : values) {
-        log::contextOf<Section>().debug("%s.%s = %s", getName().c_str(), key.c_str(), value.toString().c_str());
+        log::contextOf<Section>().debug("%s.%s = %s", name.c_str(), key.c_str(), value.toString().c_str());
     }
 }
 

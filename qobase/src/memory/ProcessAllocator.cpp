@@ -74,7 +74,7 @@ struct ThreadState {
     ThreadCounters* counters = nullptr;
     AllocCounters* statistic = nullptr;
     bool ending = false;
-    bool withoutStatistic = false;  ///< while it is being created, and for good when it couldn't be
+    bool withoutStatistic = false;  // while it is being created, and for good if that failed
 };
 [[gnu::tls_model("initial-exec")]] thread_local ThreadState t_State;
 
@@ -117,7 +117,7 @@ ThreadCounters* createCounters() {
     return counters;
 }
 
-/// The shared ones when the thread can't have its own.
+/// Returns the shared counters if the thread can't have its own.
 AllocCounters& takeCounters() {
     if (t_State.ending) {
         return g_SharedCounters;
@@ -173,8 +173,8 @@ void* counted(void* block) {
 
 // The rest of this namespace runs only where the platform keeps statistics of single threads.
 
-/// The end of a block's usable area, when the allocating thread had a statistic: who has to hear of the block's
-/// release.
+/// Stands at the end of a block's usable area if the allocating thread had a statistic, where free() then counts the
+/// block.
 struct Trailer {
     std::uintptr_t mark;
     AllocCounters* statistic;
@@ -207,7 +207,7 @@ AllocCounters* takeTrailer(void* block, std::size_t usable) {
     return trailer.statistic;
 }
 
-/// Where the calling thread counts a new block of that size, if anywhere.
+/// The statistic in which the calling thread counts a new block of that size, or null.
 AllocCounters* statisticFor(std::size_t size) {
     if (size > PTRDIFF_MAX) {
         return nullptr;  // no such block, and no overflow when the trailer is added
@@ -250,8 +250,8 @@ void* watched(void* block, AllocCounters* statistic) {
     auto* const statistic = statisticFor(size);
     auto* const former = takeTrailer(block, usable);
     void* const moved = __libc_realloc(block, withTrailer(size, statistic));
-    const bool hasRoom = moved == block && malloc_usable_size(moved) == usable && size + sizeof(Trailer) <= usable;
-    if (!moved || hasRoom) {
+    const bool fitsInPlace = moved == block && malloc_usable_size(moved) == usable && size + sizeof(Trailer) <= usable;
+    if (!moved || fitsInPlace) {
         if (former) {
             writeTrailer(block, usable, former);
         }

@@ -1,3 +1,4 @@
+#include <qo/base/log/Assertion.h>
 #include <qo/base/strings/Levenshtein.h>
 
 #include <algorithm>
@@ -35,6 +36,12 @@ std::uint8_t Levenshtein::distance(std::string_view first, std::string_view seco
         }
     }
     return m_Row[second.size()];
+}
+
+std::uint8_t Levenshtein::distanceRaw(const char* s1, const char* s2) {
+    QO_ASSERT(s1);
+    QO_ASSERT(s2);
+    return distance(s1, s2);
 }
 
 }  // namespace qo::base::strings

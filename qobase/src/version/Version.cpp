@@ -23,9 +23,9 @@ struct Registry {
     std::vector<const Version*> versions{&baseVersion, &loggingVersion};  // a Tag owns its own
 };
 
-// Created by the first static Tag that needs it, and therefore destroyed after it.
+// Never destroyed: the list may be read while the process exits.
 Registry& registry() {
-    static Registry instance;
+    static Registry& instance = *new Registry;
     return instance;
 }
 

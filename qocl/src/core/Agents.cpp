@@ -65,7 +65,7 @@ bool Agents::start() {
 }
 
 void Agents::reportFailedStart(const exec::AgentProvider& agent) const {
-    agentsLog().error("agent '%s' can't run: no thread to be had", agent.name().c_str());
+    agentsLog().error("agent '%s' can't run: its thread can't be created", agent.name().c_str());
 }
 
 void Agents::openStartGate() {

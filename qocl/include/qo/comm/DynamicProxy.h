@@ -35,8 +35,7 @@ public:
     /// subscription of that observer. False without a service.
     bool subscribe(std::weak_ptr<IAvailabilityObserver> observer, const core::Agent& agent) const;
 
-    /// Notifications that are queued already still arrive. Destroying the observer unsubscribes it, and drops those
-    /// too.
+    /// Notifications that are queued already still arrive. Destroying the observer also drops those.
     void unsubscribe(const std::weak_ptr<IAvailabilityObserver>& observer) const;
 
 private:

@@ -66,15 +66,16 @@ void Deployment::prepareAgents() {
 
 bool Deployment::createInstances() {
     bool allCreated = true;
+    std::vector<std::string> used;
     for (DeployInfo& info : m_Script.instances) {
-        allCreated &= create(info);
+        allCreated &= create(info, used);
     }
-    logInstanceCounts();
+    logInstanceCounts(used);
     return allCreated;
 }
 
-// False for a component that must exist and can't.
-bool Deployment::create(DeployInfo& info) {
+// False for a component that must exist and can't. Adds the factory to `used` if it was called, whatever it returned.
+bool Deployment::create(DeployInfo& info, std::vector<std::string>& used) {
     const ManagerFactory* factory = ManagerFactories::find(info.name);
     if (!factory && info.optional) {
         m_Log.debug("create %s not existing but optional", info.name.c_str());
@@ -90,24 +91,28 @@ bool Deployment::create(DeployInfo& info) {
     }
     core::Agent agent;
     if (!factory->runsWithoutAgent) {
+        if (info.serviceAgent.empty()) {
+            m_Log.warn("service agent name must not empty creating %s", info.name.c_str());
+            return false;
+        }
         agent = m_Agents.getOrCreate(info.serviceAgent, m_Script.serviceAgentTimeout);
     }
     info.instance = factory->create(std::move(agent));
+    used.push_back(info.name);
     m_Log.verbose("create %s", info.name.c_str());
     return true;
 }
 
-void Deployment::logInstanceCounts() {
+void Deployment::logInstanceCounts(const std::vector<std::string>& used) {
     std::map<std::string, int> counts;
     for (const ManagerFactory& factory : ManagerFactories::all()) {
         counts[factory.name] = 0;
     }
-    const std::vector<DeployInfo*> infos = createdInfos();
-    for (const DeployInfo* info : infos) {
-        ++counts[info->name];
+    for (const std::string& name : used) {
+        ++counts[name];
     }
     m_Log.debug("available manager implementations:%d instances:%d", static_cast<int>(ManagerFactories::all().size()),
-                static_cast<int>(infos.size()));
+                static_cast<int>(used.size()));
     for (const auto& [name, count] : counts) {
         if (count != 1) {
             m_Log.debug("instance:%s count:%d", name.c_str(), count);

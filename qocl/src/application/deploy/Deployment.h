@@ -37,8 +37,8 @@ public:
 private:
     void prepareAgents();
     bool createInstances();
-    bool create(DeployInfo& info);
-    void logInstanceCounts();
+    bool create(DeployInfo& info, std::vector<std::string>& used);
+    void logInstanceCounts(const std::vector<std::string>& used);
     void launch();
     void boot();
     void postStartupDelays();

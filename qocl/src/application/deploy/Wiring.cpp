@@ -2,6 +2,7 @@
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/base/log/Context.h>
+#include <qo/base/os/Stopwatch.h>
 #include <qo/base/strings/Text.h>
 
 #include <boost/core/demangle.hpp>
@@ -37,11 +38,11 @@ bool Wiring::wire(std::vector<DeployInfo>& infos) const {
     bool allAssigned = true;
     std::chrono::duration<double, std::milli> total{0};
     for (DeployInfo& info : infos) {
-        const auto begin = std::chrono::steady_clock::now();
+        const base::os::Stopwatch watch;
         if (info.instance) {
             allAssigned &= wire(info, infos);
         }
-        info.wiringTime = std::chrono::steady_clock::now() - begin;
+        info.wiringTime = std::chrono::duration<double>(watch.getSeconds());
         total += info.wiringTime;
         m_Log.debug("%s took %lf ms to wire", longText(info).c_str(), info.wiringTime.count());
     }

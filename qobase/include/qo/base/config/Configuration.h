@@ -33,7 +33,8 @@ namespace qo::base::config {
 class Configuration {
 public:
     /// The section of the main configuration, or else of the first external one that has it; values are never mixed.
-    /// A missing section is empty, so that the defaults apply, and what is set in it is seen by nobody else.
+    /// A missing section is empty, so that the defaults apply, and setting a key in it has no effect on the
+    /// configuration.
     static Section getSection(std::string_view name);
     static Section getSection(const ConfigurationImpl& configuration, std::string_view name);
     static bool hasSection(std::string_view name);

@@ -8,8 +8,8 @@
 #include <string>
 #include <utility>
 
-/// The memory of the process as log records: what was allocated and freed, and what the C library's heap holds.
-/// Thread-safe.
+/// Reports the memory use of the process as log records: what was allocated and freed, and what the C library's heap
+/// holds. Thread-safe.
 ///
 ///     NAllocStatisticLog::AllocStatisticDump dump;
 ///     detail::GlobalAlloc_GLibC::instance().collect(dump);

@@ -14,20 +14,21 @@ namespace qo::base::os {
 ///     Stopwatch watch;  // runs
 ///     log.warn("need %.2fs", watch.getSeconds());
 ///
-/// Used by one thread at a time.
+/// Use it from one thread at a time.
 class Stopwatch {
 public:
     enum class Start { now, later };
 
     explicit Stopwatch(Start start = Start::now) : Stopwatch(CLOCK_MONOTONIC, start) {}
+
     /// A process or thread that can't be found measures 0.
     static Stopwatch ofProcess(pid_t process, Start start = Start::now);
     static Stopwatch ofThread(pthread_t thread, Start start = Start::now);
 
-    void start();
+    void start();  // keeps the time of earlier runs that were stopped
     void stop();
-    void reset();
-    void restart();
+    void reset();    // stops, and sets the time to 0
+    void restart();  // reset() and start()
 
     std::uint64_t getTicks() const;
     std::uint32_t getMilliseconds() const;  // rounded

@@ -64,6 +64,11 @@ inline std::uint32_t hashBytes(const void* data, std::size_t length, std::uint32
     return hashString({static_cast<const char*>(data), data ? length : 0}, initialValue);
 }
 
+/// `text` must not be null.
+constexpr std::uint32_t hashText(const char* text, std::uint32_t initialValue = 0) {
+    return hashString(text, initialValue);
+}
+
 /// Hashes the value's four bytes, the least significant first, on every processor.
 constexpr std::uint32_t hashUInt32(std::uint32_t value, std::uint32_t initialValue = 0) {
     const char bytes[] = {static_cast<char>(value), static_cast<char>(value >> 8), static_cast<char>(value >> 16),

@@ -18,6 +18,9 @@ public:
     /// Allocates nothing. A distance above 255 gives 255.
     std::uint8_t distance(std::string_view first, std::string_view second);
 
+    /// The same for C strings. Ends the process if one is null.
+    std::uint8_t distanceRaw(const char* s1, const char* s2);
+
 private:
     const std::size_t m_MaximumLength;
     std::vector<std::uint8_t> m_Row;

@@ -3,6 +3,7 @@
 #include <qo/base/os/Stopwatch.h>
 #include <qo/base/os/ThreadName.h>
 
+#include <chrono>
 #include <string>
 #include <utility>
 
@@ -39,10 +40,16 @@ TEST_F(ThreadRegistryTest, RemembersTheLastNameAndTellsTheLog) {
     EXPECT_EQ(name, "");
 }
 
+void spinUntil(const Stopwatch& watch, std::uint64_t ticks) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (watch.getTicks() < ticks) {
+        ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "the stopwatch doesn't run";
+    }
+}
+
 TEST(StopwatchTest, AddsUpWhatItMeasures) {
     Stopwatch watch;
-    while (watch.getTicks() < 10) {
-    }
+    spinUntil(watch, 10);
     watch.stop();
     const std::uint64_t first = watch.getTicks();
     EXPECT_EQ(watch.getTicks(), first);
@@ -58,8 +65,7 @@ TEST(StopwatchTest, AddsUpWhatItMeasures) {
 
 TEST(StopwatchTest, MeasuresTheProcessorTimeOfAThread) {
     Stopwatch watch = Stopwatch::ofThread(pthread_self());
-    while (watch.getTicks() == 0) {
-    }
+    spinUntil(watch, 1);
     constexpr pid_t beyondAll = 1 << 22;  // the system's own limit
     EXPECT_EQ(Stopwatch::ofProcess(beyondAll).getTicks(), 0);
 }
