@@ -285,7 +285,7 @@ TEST(IPCFrame, LongerThanAllowedIsGivenUpBeforeItsContentArrives) {
     EXPECT_THAT(decode({"[&\x05\x20\xFF\xFF\xFF\x7F"}), ElementsAre("broken"));  // data of 268 million
 }
 
-TEST(IPCFrame, IsNotDispatchedAgainAfterItsHandlerHasThrown) {
+TEST(IPCFrame, IsDispatchedOnceAndAtOnceThoughAHandlerThrows) {
     std::vector<std::uint32_t> members;
     Handler handler([&](const std::string&, IPCDecoder& decoder) {
         members.push_back(decoder.getPacket().member_id());
@@ -295,6 +295,7 @@ TEST(IPCFrame, IsNotDispatchedAgainAfterItsHandlerHasThrown) {
     });
     IPCDecoder decoder(&handler, nullptr);
     EXPECT_THROW(decoder.decode(request(1, "a") + request(2, "b")), std::runtime_error);
+    EXPECT_THAT(members, ElementsAre(1, 2));
     decoder.decode(request(3, "c"));
     EXPECT_THAT(members, ElementsAre(1, 2, 3));
 }

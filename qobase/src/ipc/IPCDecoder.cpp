@@ -78,11 +78,15 @@ bool IPCDecoder::decode(std::string_view received) {
     m_Buffer.erase(0, m_Buffer.size() - m_Undecoded.size());
     m_Undecoded = m_Buffer.append(received);
     Next next = Next::search;
+    std::exception_ptr firstFailure;
     while (next == Next::search) {
-        next = takeFrame();
+        next = takeFrame(firstFailure);
     }
     if (next == Next::giveUp || (m_Undecoded.empty() && m_Buffer.capacity() > largestIdleBuffer)) {
         reset();
+    }
+    if (firstFailure && next != Next::giveUp) {
+        std::rethrow_exception(firstFailure);
     }
     return next != Next::giveUp;
 }
@@ -92,9 +96,8 @@ void IPCDecoder::reset() {
     std::string().swap(m_Buffer);
 }
 
-// Leaves m_Undecoded at the start of an unfinished frame, or behind a whole one. It does so before the dispatch, so
-// that a handler that throws doesn't get the same message again.
-IPCDecoder::Next IPCDecoder::takeFrame() {
+// Leaves m_Undecoded at the start of an unfinished frame, or behind a whole one.
+IPCDecoder::Next IPCDecoder::takeFrame(std::exception_ptr& firstFailure) {
     if (!seekMark(m_Undecoded)) {
         return Next::wait;
     }
@@ -123,7 +126,11 @@ IPCDecoder::Next IPCDecoder::takeFrame() {
         return Next::wait;
     }
     m_Undecoded = rest.substr(dataSize);
-    dispatch(rest.substr(0, dataSize));
+    try {
+        dispatch(rest.substr(0, dataSize));
+    } catch (...) {  // kept for later: the frames behind this one mustn't wait for bytes that may never come
+        firstFailure = firstFailure ? firstFailure : std::current_exception();
+    }
     return Next::search;
 }
 

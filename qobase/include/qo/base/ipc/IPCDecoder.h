@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -58,6 +59,7 @@ public:
 
     /// Takes the next part of the stream, cut anywhere, and dispatches the messages that it completes. Skips what lies
     /// between frames. False if a frame exceeds a limit: close the connection then. Don't call it from a handler.
+    /// If handlers throw, all messages are dispatched all the same, and then the first exception is passed on.
     bool decode(std::string_view received);
 
     /// Forgets an unfinished frame, for a new connection.
@@ -93,7 +95,7 @@ private:
         std::uint32_t count;
     };
 
-    Next takeFrame();
+    Next takeFrame(std::exception_ptr& firstFailure);
     void dispatch(std::string_view data);
     std::optional<Item> takeItem(IPC::DataDescription::Type type, bool isOneByte = false);
     bool readOneByte(IPC::DataDescription::Type type, char& value);
