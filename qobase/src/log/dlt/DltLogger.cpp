@@ -41,8 +41,9 @@ bool compress(std::string& bytes) {
 }  // namespace
 
 DltLogger::DltLogger(std::size_t recordSize)
-    : m_TextSize(recordSize - overhead - summaryLimit),
-      m_ChunkSize(std::min<std::size_t>(recordSize, getLogContainerMaxSize()) - overhead),
+    : m_TextSize(std::max<std::size_t>(recordSize, minimumSize) - overhead - summaryLimit),
+      m_ChunkSize(std::max<std::size_t>(std::min<std::size_t>(recordSize, getLogContainerMaxSize()), minimumSize) -
+                  overhead),
       m_LastMessageId(getTimestamp()) {}
 
 void DltLogger::logText(const RecordHead& head, std::string_view text, std::string_view summary) {

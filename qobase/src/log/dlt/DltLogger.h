@@ -11,6 +11,9 @@ namespace qo::base::log {
 /// into one record into several; the pieces of a message are numbered (see DltTender.proto). Thread-safe.
 class DltLogger : public IMessageLogger {
 public:
+    /// What a record needs for itself, and some content. Smaller sizes count as this one.
+    static constexpr std::uint16_t minimumSize = 500;
+
     void logText(const RecordHead& head, std::string_view text, std::string_view summary) final;
     void logProtobuf(const RecordHead& head, const google::protobuf::MessageLite& message) final;
     void logBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) final;

@@ -19,8 +19,6 @@ namespace qo::base::log {
 
 namespace {
 
-constexpr std::uint16_t minimumContainerSize = 500;  // the records' own needs, and some room for their content
-
 // Behind a socket wait all records that the queue had kept, and then some.
 constexpr std::size_t socketReserve = 1000;
 constexpr std::size_t incomingQueueLimit = 100;
@@ -47,7 +45,7 @@ LoggerImplementation::LoggerImplementation(const Logger::Options& options)
     setIdentity({options.ecuId, options.application});
     setOutputFlags(options.outputFlags);
     ensureContextLogging();
-    setLogContainerMaxSize(std::max(options.containerSize, minimumContainerSize));
+    setLogContainerMaxSize(std::max(options.containerSize, DltLogger::minimumSize));
 }
 
 // Restores the state before the first start, so that the next one finds the same: records are kept, contexts register
