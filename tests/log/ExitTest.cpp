@@ -1,6 +1,7 @@
 #include "RecordingLogger.h"
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/Logger.h>
 
 #include <unistd.h>
 
@@ -47,6 +48,22 @@ TEST(ExitDeathTest, ThreadsMayLogWhileTheProcessExits) {
         std::exit(0);
     };
     EXPECT_EXIT(exitWhileLogging(), testing::ExitedWithCode(0), "");
+}
+
+TEST(ExitDeathTest, AForkedChildDoesNotWaitForItsParentsLocks) {
+    testing::FLAGS_gtest_death_test_style = "fast";  // forks
+    static bool hasForked;
+    hasForked = false;
+    Logger::create({});
+    // The callback runs with the lock of the log's queue.
+    Logger::setLogCallback([](const char*, std::size_t) {
+        if (!std::exchange(hasForked, true)) {
+            EXPECT_EXIT((alarm(20), std::exit(0)), testing::ExitedWithCode(0), "");
+        }
+    });
+    contextOf<Static>().error("a record");
+    Logger::release();
+    EXPECT_TRUE(hasForked);
 }
 
 }  // namespace

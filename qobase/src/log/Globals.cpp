@@ -9,9 +9,11 @@ namespace {
 // Releases the registry and the message logger when the process exits.
 struct ExitGuard {
     ~ExitGuard() {
-        Globals::get().isClosed = true;
-        setContextLogging({});
-        removeLogger();
+        if (Globals& globals = Globals::get(); !globals.isInherited()) {
+            globals.isClosed = true;
+            setContextLogging({});
+            removeLogger();
+        }
     }
 };
 

@@ -8,6 +8,8 @@
 #include <qo/base/log/Settings.h>
 #include <qo/base/os/Mutex.h>
 
+#include <unistd.h>
+
 #include <atomic>
 #include <map>
 #include <memory>
@@ -24,6 +26,11 @@ struct Globals {
     /// The context "name" or "name::subName", created if there is none. It never moves.
     ContextImplementation& findContext(std::string name, const char* subName, std::uint32_t mask);
 
+    /// Whether this is a forked child with its parent's log. Leave that alone at exit: its threads don't exist here,
+    /// and a lock that was held during the fork never becomes free.
+    bool isInherited() const { return process != getpid(); }
+
+    std::atomic<pid_t> process{getpid()};  // the last that has created a Logger, or else the first to log
     /// The process is exiting and its static objects have gone: nothing is logged any more.
     std::atomic<bool> isClosed{false};
     std::atomic<bool> earlyRegistration{true};

@@ -1,3 +1,4 @@
+#include "Globals.h"
 #include "dlt/LoggerImplementation.h"
 
 #include <qo/base/config/Section.h>
@@ -20,9 +21,10 @@ std::unique_ptr<LoggerImplementation>& instance() {
 
 bool Logger::create(const Options& options) {
     if (!exists()) {
+        Globals::get().process = getpid();
         instance() = std::make_unique<LoggerImplementation>(options);
         // Registered this late, so that the output ends before the static objects do.
-        [[maybe_unused]] static const int endsAtExit = std::atexit(release);
+        [[maybe_unused]] static const int endsAtExit = std::atexit(releaseAtExit);
     }
     return true;
 }
@@ -47,6 +49,12 @@ bool Logger::exists() {
 
 void Logger::release() {
     instance().reset();
+}
+
+void Logger::releaseAtExit() {
+    if (!Globals::get().isInherited()) {
+        release();
+    }
 }
 
 void Logger::ensureStarted() {

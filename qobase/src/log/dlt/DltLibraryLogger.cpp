@@ -116,7 +116,7 @@ DltLibraryLogger::DltLibraryLogger(const std::string& applicationId, const std::
         dlt_set_resend_timeout_atexit(exitPatience);
     }
     // The library has just registered its own exit handler. Ours must come before it.
-    [[maybe_unused]] static const int isRegistered = std::atexit(Logger::release);
+    [[maybe_unused]] static const int isRegistered = std::atexit(Logger::releaseAtExit);
 
     m_Announcements = std::make_unique<Registration>("CTXT", "Context hash translation", externalLevels);
     m_Announcements->raiseLevel(level::verbose, true);

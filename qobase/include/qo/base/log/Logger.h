@@ -48,6 +48,8 @@ public:
     /// Closes the output and drops the registry. Records are kept again for the next output. Happens by itself when the
     /// process exits.
     static void release();
+    /// For std::atexit: as release, but does nothing in a child that was forked after create.
+    static void releaseAtExit();
 
     /// Applies the context definitions and the early registration, once. The first output does so too.
     static void ensureStarted();
