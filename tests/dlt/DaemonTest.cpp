@@ -2,6 +2,7 @@
 
 #include "Logging.h"
 #include "TcpPeer.h"
+#include "WaitUntil.h"
 
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Settings.h>
@@ -40,7 +41,7 @@ public:
     explicit Daemon(const std::string& directory) : m_LogFile(directory + "/daemon.log") {
         for (int attempt = 0; attempt < 10; ++attempt) {  // somebody else may be faster to take the port
             start(directory);
-            ipc::waitUntil([this] { return isReady() || !m_Process.running(); });
+            waitUntil([this] { return isReady() || !m_Process.running(); });
             if (m_Process.running()) {
                 return;
             }

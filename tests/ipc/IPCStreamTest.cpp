@@ -1,5 +1,6 @@
 #include "Events.h"
 #include "TcpPeer.h"
+#include "WaitUntil.h"
 
 #include <qo/base/ipc/IPCStreamClient.h>
 #include <qo/base/ipc/IPCStreamServer.h>

@@ -1,6 +1,7 @@
 #include "LogRecorder.h"
 #include "TcpPeer.h"
 #include "TemporaryDirectory.h"
+#include "WaitUntil.h"
 
 #include <qo/base/log/IPCLogClient.h>
 #include <qo/base/log/IPCLogServer.h>
@@ -211,7 +212,7 @@ TEST(LogSocketServer, GivesWhatWaitsToTheFirstClient) {
     ipc::Peer first(server.getPort());
     EXPECT_EQ(first.read(9), frame(0, "early"));
     ipc::Peer second(server.getPort());
-    ipc::waitUntil([&] { return server.getClientCount() == 2; });
+    waitUntil([&] { return server.getClientCount() == 2; });
     queue.write("late");
     EXPECT_EQ(first.read(8), frame(1, "late"));
     EXPECT_EQ(second.read(8), frame(1, "late"));
@@ -228,7 +229,7 @@ TEST(LogSocketClient, KeepsRecordsWhileThePeerIsAway) {
     queue.write("one");
     EXPECT_EQ(ipc::Peer(listener).read(7), frame(0, "one"));
 
-    ipc::waitUntil([&] { return !client.isConnected(); });
+    waitUntil([&] { return !client.isConnected(); });
     queue.write("two");
     EXPECT_EQ(ipc::Peer(listener).read(7), frame(1, "two"));
 }

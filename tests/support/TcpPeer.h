@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <stdexcept>
 #include <string>
-#include <thread>
 
 /// Plain TCP on the loopback interface, for the other end of a connection under test. A wait that takes too long
 /// throws, which fails the test.
@@ -22,18 +21,6 @@ inline void waitForInput(int descriptor, const std::string& what) {
     pollfd input{descriptor, POLLIN, 0};
     if (::poll(&input, 1, static_cast<int>(peerPatience.count())) == 0) {
         throw std::runtime_error("waited in vain for " + what);
-    }
-}
-
-/// For a state that announces itself by no event.
-template <typename Condition>
-void waitUntil(Condition isMet, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
-    const auto deadline = std::chrono::steady_clock::now() + peerPatience;
-    while (!isMet()) {
-        if (std::chrono::steady_clock::now() > deadline) {
-            throw std::runtime_error(std::string("waited in vain at ") + file + ':' + std::to_string(line));
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 }
 
