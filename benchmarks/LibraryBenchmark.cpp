@@ -95,7 +95,7 @@ qo::sdk::DuvodarUDImpl& sdk() {
     return *one;
 }
 
-/// An application's Lifecycle object, and what it hears.
+/// An application's Lifecycle object with its listener.
 class Listener final : public Lifecycle::IListener {
 public:
     explicit Listener(std::function<void(void*)> heard) : m_Heard(std::move(heard)), m_Lifecycle(sdk().getLifecycle()) {

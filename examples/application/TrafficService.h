@@ -27,7 +27,7 @@ public:
     bool removeListener(IListener* listener) override;
 
 private:
-    IListener* m_Library = nullptr;  // hears the outcomes, from addListener to removeListener
+    IListener* m_Library = nullptr;  // takes the outcomes, from addListener to removeListener
     std::uint32_t m_LastClient = 0;
     std::set<std::uint32_t> m_Clients;
     bool m_IsFollowed = false;
