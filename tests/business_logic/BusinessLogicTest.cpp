@@ -1,3 +1,5 @@
+#include "Awaited.h"
+
 #include <BusinessLogic.h>
 #include <Examples.h>
 #include <gmock/gmock.h>
@@ -21,15 +23,8 @@ protected:
         ASSERT_NE(0u, atClient = client.waitForInterface(Lifecycle));
     }
 
-    static Answer await(std::future<Answer> answer, const std::string& method) {
-        if (answer.wait_for(BusinessLogic::Patience) != std::future_status::ready) {
-            ADD_FAILURE() << "no answer came to " << method;
-            return {};
-        }
-        return answer.get();
-    }
     Answer call(const char* operation, const Json::Value& args = {}) {
-        return await(client.call(atClient, Lifecycle + operation, args), operation);
+        return awaited(client.call(atClient, Lifecycle + operation, args), operation);
     }
 
     BusinessLogic server;
@@ -59,7 +54,7 @@ TEST_F(BusinessLogicTest, AnswersRefusesAndFailsAsItsUserWants) {
     const Message unanswered = server.waitForMessage("request", Lifecycle + ".Stop").value();
     server.fail(unanswered, "GeneralError");
     server.answer(unanswered);
-    EXPECT_EQ(Answer::BuiltinError, await(std::move(late), "Stop").kind);
+    EXPECT_EQ(Answer::BuiltinError, awaited(std::move(late), "Stop").kind);
     EXPECT_TRUE(client.waitForMessage("result", Lifecycle + ".Stop"));
 }
 
@@ -102,14 +97,14 @@ TEST_F(BusinessLogicTest, CallsWhatTheOtherSideServesAndChecksWhatComesBack) {
                                        "attributes": {"ErrorInformation": {"ErrorFlag": 65536}}})"));
     ASSERT_EQ(atServer, server.waitForInterface(Extensions));
     const std::string method = Extensions + ".ClientRegister";
-    EXPECT_EQ(7, await(server.call(atServer, method), method).value["clientId"].asInt());
+    EXPECT_EQ(7, awaited(server.call(atServer, method), method).value["clientId"].asInt());
     EXPECT_THAT(server.takeComplaints(), IsEmpty());
 
     server.registerSignal(atServer, Extensions + ".ErrorInformation", true);
     client.onRequest(method, [&](const Message& request) { client.answer(request, Json::objectValue); });
-    await(server.call(atServer, method), method);
+    awaited(server.call(atServer, method), method);
     client.onRequest(method, [&](const Message& request) { client.refuse(request, "Busy"); });
-    await(server.call(atServer, method), method);
+    awaited(server.call(atServer, method), method);
     EXPECT_THAT(server.takeComplaints(),
                 ElementsAre(Extensions + ".ErrorInformation.ErrorFlag: 65536 is no uint16",
                             method + ".result: 'clientId' is missing",
@@ -130,7 +125,7 @@ TEST_F(BusinessLogicTest, AnswersEveryOperationAndSendsEveryAttributeAsTheProtoc
         }
         for (const Operation& operation : interface.operations) {
             const std::string method = interface.name + '.' + operation.name;
-            ASSERT_EQ(Answer::Result, await(client.call(atClient, method, examples.one(operation.args)), method).kind)
+            ASSERT_EQ(Answer::Result, awaited(client.call(atClient, method, examples.one(operation.args)), method).kind)
                 << method;
         }
     }
@@ -162,7 +157,7 @@ TEST_F(BusinessLogicTest, RejectsArgumentsThatAreAgainstTheProtocol) {
     };
     for (const auto& wrong : cases) {
         const std::string method = "com.corvane.navigation." + wrong.method;
-        EXPECT_EQ(await(client.call(atClient, method, parse(wrong.args)), method).value, "InvalidArguments");
+        EXPECT_EQ(awaited(client.call(atClient, method, parse(wrong.args)), method).value, "InvalidArguments");
         EXPECT_THAT(server.takeComplaints(), ElementsAre(method + ".args" + wrong.complaint));
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Awaited.h"
 #include "Events.h"
 
 #include <qo/core/Agents.h>
@@ -22,9 +23,10 @@ public:
     /// Returns when all that was under way has arrived: the path to the provider and back has one job on each agent.
     void settle() const {
         for (const auto* agent : {&provider, &application, &provider, &application}) {
-            std::promise<void> done;
-            agent->post([&] { done.set_value(); });
-            done.get_future().wait();
+            std::packaged_task<void()> job([] {});
+            auto done = job.get_future();
+            agent->post(std::move(job));
+            awaited(done, "the agents to finish their jobs");
         }
     }
     void stop() { m_Agents.stop(); }

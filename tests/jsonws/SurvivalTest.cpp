@@ -39,8 +39,9 @@ public:
             thread.join();
         }
         std::unique_lock lock(m_Mutex);
-        EXPECT_TRUE(
-            m_Changed.wait_for(lock, std::chrono::seconds(30), [this] { return m_Pending == 0 && !m_Subscription; }));
+        EXPECT_TRUE(m_Changed.wait_for(lock, std::chrono::seconds(30), [this] {
+            return m_Pending == 0 && !m_Subscription;
+        })) << "waited in vain for the end of all calls and of the subscription";
         for (const auto& end : m_Ends) {
             EXPECT_EQ(end, 1);
         }
@@ -49,7 +50,8 @@ public:
     /// Returns when a call has been answered that hadn't been when this was called the last time.
     void waitForAnswer() {
         std::unique_lock lock(m_Mutex);
-        EXPECT_TRUE(m_Changed.wait_for(lock, std::chrono::seconds(30), [this] { return m_Answered > m_Seen; }));
+        EXPECT_TRUE(m_Changed.wait_for(lock, std::chrono::seconds(30), [this] { return m_Answered > m_Seen; }))
+            << "waited in vain for an answer";
         m_Seen = m_Answered;
     }
 

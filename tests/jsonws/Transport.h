@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Awaited.h"
 #include "Events.h"
 
 #include <qo/comm/Call.h>
@@ -20,7 +21,6 @@
 #include <functional>
 #include <future>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -31,15 +31,6 @@ inline std::string toText(const Json::Value& value) {
     Json::FastWriter writer;
     writer.omitEndingLineFeed();
     return writer.write(value);
-}
-
-/// The future's result. Throws if it doesn't come.
-template <class Future>
-auto awaited(Future&& future, const std::string& what) {
-    if (future.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
-        throw std::runtime_error("waited in vain for " + what);
-    }
-    return future.get();
 }
 
 /// A member of an interface, by its name.
