@@ -95,19 +95,20 @@ ${includes}
 namespace qo::sdk {
 namespace {
 
+// The slots and their tables are never destroyed: a static destructor of the application may still call stop.
 ${slots}
 
 }  // namespace
 
 const std::vector<ClientInterface>& clientInterfaces() {
-    static const std::vector<ClientInterface> interfaces{
+    static const auto& interfaces = *new std::vector<ClientInterface>{
         ${clientInterfaces}
     };
     return interfaces;
 }
 
 const std::vector<ExtInterface>& extInterfaces() {
-    static const std::vector<ExtInterface> interfaces{
+    static const auto& interfaces = *new std::vector<ExtInterface>{
         ${extInterfaces}
     };
     return interfaces;
@@ -165,10 +166,10 @@ std::string slotName(const CatalogueEntry& entry) {
 
 std::string slot(const CatalogueEntry& entry) {
     const std::string package = packageSpace(entry.package);
-    return isCalled(entry) ? "ClientSlot " + slotName(entry) + ';'
+    return isCalled(entry) ? "auto& " + slotName(entry) + " = *new ClientSlot;"
                            : fill(
-                                 "ImplementationSlot<${package}::${name}> "
-                                 "${slot}(iface::mgr::${package}::${name}::type, iface::adaptor::fcallcpp::"
+                                 "auto& ${slot} = *new ImplementationSlot<${package}::${name}>"
+                                 "(iface::mgr::${package}::${name}::type, iface::adaptor::fcallcpp::"
                                  "${package}::create${name}Facade);",
                                  {{"package", package}, {"name", entry.name}, {"slot", slotName(entry)}});
 }

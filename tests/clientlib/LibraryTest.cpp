@@ -1,3 +1,4 @@
+#include "Awaited.h"
 #include "Events.h"
 #include "RecordingRegistry.h"
 
@@ -7,6 +8,7 @@
 
 #include <BusinessLogic.h>
 #include <boost/make_shared.hpp>
+#include <cxxabi.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
 #include <unistd.h>
@@ -123,6 +125,12 @@ protected:
     }
     static void writeScript(const std::string& managers) {
         std::ofstream(fileName("deploy.json")) << R"({"Instances": [{"Names": [)" << managers << "]}]}";
+    }
+    /// Has the business logic call the application, and returns the id that it answers.
+    int registerClient(sample::Connection library) {
+        return awaited(m_Peer.call(library, Service + ".ClientRegister"), "the answer to ClientRegister")
+            .value["clientId"]
+            .asInt();
     }
     /// What the next start reads: the test's own settings after those that it needs.
     void configure(const Strings& settings) const {
@@ -260,7 +268,7 @@ TEST_F(LibraryTest, TheBusinessLogicCallsWhatTheApplicationImplements) {
         ASSERT_EQ(0, m_Library.start());
         const auto library = m_Peer.waitForInterface(Service);
         ASSERT_NE(0U, library);
-        EXPECT_EQ(42, m_Peer.call(library, Service + ".ClientRegister").get().value["clientId"].asInt());
+        EXPECT_EQ(42, registerClient(library));
         m_Library.stop();
         EXPECT_FALSE(service.isAttached());
         EXPECT_TRUE(m_Peer.waitForClose(library));
@@ -284,7 +292,7 @@ TEST_F(LibraryTest, AnImplementationIsNotReplacedFromInsideNorByASecondOne) {
     EXPECT_FALSE(second.isAttached());
 
     const auto library = m_Peer.waitForInterface(Service);
-    EXPECT_EQ(42, m_Peer.call(library, Service + ".ClientRegister").get().value["clientId"].asInt());
+    EXPECT_EQ(42, registerClient(library));
     m_Library.setVicsOnHorizonImplementation(nullptr);
     EXPECT_FALSE(service.isAttached());
     EXPECT_EQ(3, refusals);
@@ -373,7 +381,8 @@ class Counter final : public Navigation::IListener {
 public:
     void waitFor(int answers) {
         std::unique_lock lock(m_Mutex);
-        EXPECT_TRUE(m_Changed.wait_for(lock, patience, [&] { return m_Answers >= answers; }));
+        EXPECT_TRUE(m_Changed.wait_for(lock, patience, [&] { return m_Answers >= answers; }))
+            << "waited in vain for " << answers << " answers";
         m_Answers -= answers;
     }
 
@@ -433,6 +442,33 @@ TEST_F(LibraryDeathTest, AProgramMayEndWithoutStopping) {
     };
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(useAndExit(), testing::ExitedWithCode(0), "");
+}
+
+void (*atTheVeryEnd)() = [] {};
+
+// Registered before any library is initialised, so it runs after their static destructors. The static objects of a
+// program that uses dlopen end as late.
+[[gnu::section(".preinit_array"), gnu::used]] void (*const registerAtTheVeryEnd)() = [] {
+    abi::__cxa_atexit([](void*) { atTheVeryEnd(); }, nullptr, nullptr);
+};
+
+TEST_F(LibraryDeathTest, AProgramMayStopAfterTheLibrarysStaticObjectsHaveEnded) {
+    const auto startAndExit = [&] {
+        writeScript(R"("FCallCppFacadeSDKVicsOnHorizon")");
+        static auto& service = *new TrafficService;
+        m_Library.setVicsOnHorizonImplementation(&service);
+        m_Library.start();
+        m_Peer.stop();
+        atTheVeryEnd = [] {
+            const bool wasAttached = service.isAttached();
+            qo_sdk_createDuvodarUD()->stop();
+            qo_sdk_createDuvodarUD()->setVicsOnHorizonImplementation(nullptr);
+            _exit(wasAttached && !service.isAttached() ? 0 : 1);
+        };
+        std::exit(2);
+    };
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(startAndExit(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
