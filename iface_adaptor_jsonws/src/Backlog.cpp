@@ -1,3 +1,5 @@
+#include "LargeMessages.h"
+
 #include <qo/iface/adaptor/jsonws/Backlog.h>
 
 #include <utility>
@@ -12,12 +14,14 @@ constexpr std::size_t overhead = 256;
 /// An implementation may keep a few requests open for long, however large; they alone don't make reading pause.
 constexpr std::size_t few = 64;
 
+QueueTrimmer trimmer;
+
 }  // namespace
 
 class Backlog::Counted {
 public:
     Counted(std::shared_ptr<Backlog> backlog, std::size_t bytes) : m_Backlog(std::move(backlog)), m_Bytes(bytes) {
-        *m_Backlog->m_Total += m_Bytes;
+        trimmer.grew(*m_Backlog->m_Total += m_Bytes);
         m_Backlog->m_Bytes += m_Bytes;
         ++m_Backlog->m_Count;
     }
@@ -25,7 +29,7 @@ public:
     Counted& operator=(const Counted&) = delete;
 
     ~Counted() {
-        *m_Backlog->m_Total -= m_Bytes;
+        trimmer.shrank(*m_Backlog->m_Total -= m_Bytes);
         m_Backlog->m_Bytes -= m_Bytes;
         if (--m_Backlog->m_Count < m_Backlog->m_ResumeBelow) {
             m_Backlog->resume();

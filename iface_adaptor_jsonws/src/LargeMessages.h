@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 
 namespace qo::iface::adaptor::jsonws {
@@ -11,5 +12,19 @@ namespace qo::iface::adaptor::jsonws {
 /// heap, where malloc_trim doesn't reach. The thresholds set here hold for the whole process, so a process that never
 /// sees a large message is left alone.
 void noteMessageSize(std::size_t size);
+
+/// Gives the memory of a long queue back to the system when the queue has drained. By itself the C library keeps all of
+/// it for as long as one block above it lives. Thread-safe.
+class QueueTrimmer {
+public:
+    /// Pass the bytes that wait now.
+    void grew(std::size_t bytes);
+
+    /// Call it after freeing. It may take some milliseconds.
+    void shrank(std::size_t bytes);
+
+private:
+    std::atomic<bool> m_WasLong{false};
+};
 
 }  // namespace qo::iface::adaptor::jsonws

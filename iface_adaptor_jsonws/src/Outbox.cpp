@@ -1,6 +1,7 @@
 #include "Outbox.h"
 
 #include "Frames.h"
+#include "LargeMessages.h"
 
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
@@ -11,6 +12,7 @@
 #include <atomic>
 #include <cerrno>
 #include <iterator>
+#include <numeric>
 #include <set>
 #include <utility>
 
@@ -24,6 +26,7 @@ constexpr std::size_t blockSize = 16 * 1024;
 constexpr std::chrono::microseconds burstGap{20};
 
 std::atomic<std::size_t> memoryOfAll{0};
+QueueTrimmer trimmer;
 
 }  // namespace
 
@@ -153,8 +156,13 @@ Outbox::Status Outbox::flush() {
         return Status::Busy;  // that thread hands over what it leaves
     }
     const bool isFull = !m_Blocks.empty() && !write(lock);
-    if (!isAlive() || m_Blocks.empty()) {
+    if (!isAlive()) {
         return m_Ending;
+    }
+    if (m_Blocks.empty()) {
+        lock.unlock();
+        trimmer.shrank(memoryOfAll);
+        return Status::Empty;
     }
     if (isFull) {
         m_IsCollecting = true;
@@ -182,8 +190,13 @@ void Outbox::close() {
     m_Wake = nullptr;
     end(Status::Failed);
     m_WriteEnded.wait(lock, [this] { return m_BlocksInUse == 0; });
+    // They haven't counted since the end, but are freed only now.
+    trimmer.grew(std::accumulate(m_Blocks.begin(), m_Blocks.end(), std::size_t{0},
+                                 [](std::size_t sum, const std::string& block) { return sum + block.capacity(); }));
     m_Blocks = {};
     m_Spare.shrink_to_fit();
+    lock.unlock();
+    trimmer.shrank(memoryOfAll);
 }
 
 // ---- The rest runs with the mutex held.
@@ -225,7 +238,7 @@ void Outbox::copy(std::string_view bytes) {
 void Outbox::add(std::string block) {
     const std::size_t memory = m_Blocks.emplace_back(std::move(block)).capacity();
     m_Memory += memory;
-    memoryOfAll += memory;
+    trimmer.grew(memoryOfAll += memory);
 }
 
 /// Offers the first blocks to the socket, with the mutex released meanwhile. False if it didn't take them whole.

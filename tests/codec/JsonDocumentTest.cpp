@@ -1,12 +1,12 @@
+#include "ResidentMemory.h"
+
 #include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/mgr/com/corvane/navigation/LocationInfos.h>
 
 #include <gtest/gtest.h>
 #include <json/reader.h>
-#include <unistd.h>
 
-#include <fstream>
 #include <memory>
 #include <string>
 #include <thread>
@@ -106,14 +106,8 @@ TEST(LargeValues, AListGetsItsMemoryOnlyWhenItsElementsAreReadable) {
     EXPECT_TRUE(toJson(locations).view() == text);
 }
 
-[[maybe_unused]] long residentMegabytes() {
-    long pages = 0;
-    std::ifstream("/proc/self/statm") >> pages >> pages;
-    return pages / (1024 * 1024 / sysconf(_SC_PAGESIZE));
-}
-
 TEST(LargeValues, AnImageArrivesAndItsMemoryGoesBack) {
-    [[maybe_unused]] const long before = residentMegabytes();
+    const long before = residentMegabytes();
     std::thread([] {  // with a heap of its own, like the thread of an endpoint
         for (int turn = 0; turn < 2; ++turn) {
             const Bytes sent(3'000'000, 200);
@@ -123,9 +117,7 @@ TEST(LargeValues, AnImageArrivesAndItsMemoryGoesBack) {
         }
     })
         .join();
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have allocators of their own
     EXPECT_LE(residentMegabytes() - before, 12);
-#endif
 }
 
 }  // namespace

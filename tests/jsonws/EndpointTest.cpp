@@ -1,6 +1,8 @@
 #include "Events.h"
 #include "LogRecorder.h"
 #include "RawPeer.h"
+#include "ResidentMemory.h"
+#include "WaitUntil.h"
 
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
@@ -319,6 +321,27 @@ TEST_F(EndpointTest, KeepsPeersThatAreIdleOrBusyWithALongTransfer) {
         receiver->read(64 * 1024);
     }
     EXPECT_EQ(m_AtServer.events.take(), std::vector<std::string>());
+}
+
+TEST_F(EndpointTest, TheMemoryOfWhatHadToWaitGoesBack) {
+    startServer();
+    for (const bool isRead : {false, true}) {
+        const auto peer = connect();
+        const long before = residentMegabytes();
+        std::vector<std::string> bystanders;  // they keep the heap from shrinking by itself
+        for (int count = 0; count < 800; ++count) {
+            m_AtServer.queue()->push(std::string(60'000, 'x'));
+            bystanders.emplace_back(100, 'y');
+        }
+        for (int count = 0; isRead && count < 800; ++count) {
+            peer->readText();
+        }
+        if (!isRead) {
+            peer->close();
+            ASSERT_EQ(next(), "closed 1");
+        }
+        waitUntil([before] { return residentMegabytes() - before < 20; });
+    }
 }
 
 TEST_F(EndpointTest, CutsOffAPeerThatReadsNothing) {

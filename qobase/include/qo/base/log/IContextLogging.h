@@ -17,6 +17,8 @@ namespace qo::base::log {
 /// implement it and install it with the SDK's setContextLogging; `stop` puts the library's own back.
 ///
 /// Make it thread-safe. Some operations are called with the log's lock held: never wait there for a thread that logs.
+/// Records also come on your own threads, inside your calls, answers and values, with locks of the library held: don't
+/// call the SDK from here, and take no lock that you hold while you call it.
 /// An IContext stays valid until the process ends.
 class __attribute__((visibility("default"))) IContextLogging {
 public:
