@@ -47,8 +47,8 @@ public:
             [this](const auto&) { return websocketpp::processor::get_websocket_version(get_request()) != 0; });
         set_open_handler([this](const auto&) { onOpen(); });
         set_message_handler([this](const auto&, const message_ptr& message) { onMessage(*message); });
-        set_close_handler([this](const auto&) { onEnd(true); });
-        set_fail_handler([this](const auto&) { onEnd(false); });
+        set_close_handler([this](const auto&) { onEnd(); });
+        set_fail_handler([this](const auto&) { onEnd(); });
     }
 
     void open() override {
@@ -113,13 +113,22 @@ private:
 
     // ---- What websocketpp reports
 
+    // After a response with an unreadable list of extensions, websocketpp ends a client's connection and then opens it
+    // all the same: hence the tests for an open socket and for a second end.
+
     void onOpen() {
+        if (!m_Socket.is_open()) {
+            return;
+        }
         m_Shared.owner.opened();
         m_Id = m_Shared.user.connectionOpened(m_Outbox);
         checkLater();
     }
 
     void onMessage(WebsocketppMessages::Message& message) {
+        if (!m_Socket.is_open()) {
+            return;
+        }
         auto& text = message.get_raw_payload();
         if (message.isText && !frames::isText(text)) {
             websocketpp::lib::error_code ignored;  // it is open
@@ -138,8 +147,11 @@ private:
         }
     }
 
-    void onEnd(bool wasOpen) {
-        m_Shared.owner.ended(*this, wasOpen);
+    void onEnd() {
+        if (std::exchange(m_HasEnded, true)) {
+            return;
+        }
+        m_Shared.owner.ended(*this, m_Id != 0);
         if (m_Id != 0) {
             m_Shared.user.connectionClosed(m_Id);
         }
@@ -305,6 +317,7 @@ private:
     WebsocketppMessages& m_Messages;  // a member of the base
     std::shared_ptr<Outbox> m_Outbox;
     ConnectionId m_Id = 0;  // until the user knows the connection
+    bool m_HasEnded = false;
 
     Read m_Read;
     bool m_IsPaused = false;  // the read hasn't been started

@@ -276,6 +276,18 @@ TEST_F(EndpointTest, SaysGoodbye) {
     m_AtClient.queue()->push("to nobody");
 }
 
+TEST_F(EndpointTest, TriesAgainAfterAFaultyHandshake) {
+    boost::asio::io_context context;
+    tcp::acceptor acceptor(context, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0));
+    startClient("127.0.0.1", acceptor.local_endpoint().port());
+    RawPeer faulty;
+    faulty.accept(acceptor, "\r\nSec-WebSocket-Extensions: ;;;\r\n\r\n\x81\x01x\x89\x01x");
+    RawPeer sound;
+    sound.accept(acceptor, "\r\n\r\n\x81\x01y");
+    EXPECT_EQ(m_AtClient.events.next(), "opened");
+    EXPECT_EQ(m_AtClient.events.next(), "y");
+}
+
 TEST_F(EndpointTest, LeavesAPortThatIsTaken) {
     startServer();
     EXPECT_FALSE(makeWebsocketServer(m_AtServer, m_Server->port())->start());

@@ -2,7 +2,6 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/write.hpp>
 #include <poll.h>
 #include <websocketpp/base64/base64.hpp>
 #include <websocketpp/sha1/sha1.hpp>
@@ -11,7 +10,7 @@
 #include <stdexcept>
 #include <string>
 
-/// The other end of a connection, byte by byte. What doesn't arrive in 30 seconds throws, and so does the end of the
+/// The other end of a connection, byte by byte. A wait of 30 seconds throws, and so does the end of the
 /// connection. One thread may read while another writes.
 class RawPeer {
 public:
@@ -46,9 +45,9 @@ public:
         return head.substr(0, head.find('\r'));
     }
 
-    /// A server's handshake.
-    void accept(tcp::acceptor& acceptor) {
-        awaitInput(acceptor.native_handle());
+    /// A server's handshake. `end` follows its last header.
+    void accept(tcp::acceptor& acceptor, const std::string& end = "\r\n\r\n") {
+        await(acceptor.native_handle(), POLLIN);
         m_Socket = acceptor.accept(m_Context);
         const std::string head = readHead();
         const std::string name = "Sec-WebSocket-Key: ";
@@ -59,7 +58,7 @@ public:
         websocketpp::sha1::calc(key.data(), key.size(), hash);
         write(
             "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: " +
-            websocketpp::base64_encode(hash, sizeof hash) + "\r\n\r\n");
+            websocketpp::base64_encode(hash, sizeof hash) + end);
     }
 
     /// Of a client's frame, masked with zeros.
@@ -75,12 +74,17 @@ public:
     }
     static std::string frame(int kind, const std::string& payload) { return header(kind, payload.size()) + payload; }
 
-    void write(const std::string& bytes) { boost::asio::write(m_Socket, boost::asio::buffer(bytes)); }
+    void write(const std::string& bytes) {
+        for (std::size_t done = 0; done < bytes.size();) {
+            await(m_Socket.native_handle(), POLLOUT);
+            done += m_Socket.write_some(boost::asio::buffer(boost::asio::buffer(bytes) + done, 4096));  // never blocks
+        }
+    }
 
     std::string read(std::size_t size) {
         std::string bytes(size, '\0');
         for (std::size_t done = 0; done < size;) {
-            awaitInput(m_Socket.native_handle());
+            await(m_Socket.native_handle(), POLLIN);
             done += m_Socket.read_some(boost::asio::buffer(bytes) + done);
         }
         return bytes;
@@ -108,8 +112,8 @@ public:
     void close() { m_Socket.close(); }
 
 private:
-    static void awaitInput(int socket) {
-        pollfd entry{socket, POLLIN, 0};
+    static void await(int socket, short event) {
+        pollfd entry{socket, event, 0};
         if (poll(&entry, 1, 30'000) != 1) {
             throw std::runtime_error("the peer waited in vain for the endpoint");
         }
