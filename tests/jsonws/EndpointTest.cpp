@@ -357,7 +357,7 @@ TEST_F(EndpointTest, TheMemoryOfWhatHadToWaitGoesBack) {
 }
 
 TEST_F(EndpointTest, CutsOffAPeerThatReadsNothing) {
-    m_Limits.unsentOfOne = megabyte;
+    m_Limits.unsentOfOne = 8 * megabyte;
     startServer();
     const auto peer = connect();
     for (int text = 0; text < 400'000; ++text) {  // more than the kernel takes
@@ -365,7 +365,10 @@ TEST_F(EndpointTest, CutsOffAPeerThatReadsNothing) {
     }
     EXPECT_EQ(next(), "closed 1");
 
+    // Pongs count, too. They wait behind a message here: as tiny packets they could overrun the peer's socket, which
+    // then drops acknowledgements and never sends again.
     const auto pinging = connect();
+    m_AtServer.queue()->push(std::string(6 * megabyte, ' '));
     std::string pings;
     while (pings.size() < megabyte) {
         pings += RawPeer::frame(RawPeer::Ping, std::string(125, ' '));
