@@ -4,6 +4,7 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/Subscription.h>
+#include <qo/core/Agent.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/ProviderBase.h>
 #include <qo/iface/adaptor/jsonws/ServedInterface.h>
