@@ -319,16 +319,17 @@ TEST_F(EndpointTest, ClosesTheConnectionOfADeadPeerButNotWhileReadingPauses) {
 }
 
 TEST_F(EndpointTest, KeepsPeersThatAreIdleOrBusyWithALongTransfer) {
-    m_Limits.checkInterval = 200ms;
+    std::string transfer(4 * megabyte, 'x');  // made first: the peers are silent until the loop below
+    m_Limits.checkInterval = 400ms;
     startServer();
     startClient("127.0.0.1", m_Server->port());
     ASSERT_EQ(next(), "opened");
+    const auto receiver = connect();
+    m_AtServer.queue()->push(std::move(transfer));
     const auto sender = connect();
     sender->write(RawPeer::header(RawPeer::Text, 100));
-    const auto receiver = connect();
-    m_AtServer.queue()->push(std::string(16 * megabyte, 'x'));
     for (int step = 0; step < 40; ++step) {  // a slow line, for twice as long as a silent peer is given
-        std::this_thread::sleep_for(50ms);
+        std::this_thread::sleep_for(100ms);
         sender->write("x");
         receiver->read(64 * 1024);
     }
