@@ -1,4 +1,4 @@
-#include "JsonWriter.h"
+#include "json/JsonWriter.h"
 
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
