@@ -1,19 +1,24 @@
 #include "Events.h"
+#include "InheritedDescriptors.h"
 #include "LogRecorder.h"
 #include "TcpPeer.h"
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/ipc/SocketClientAdapter.h>
 #include <qo/base/ipc/SocketServerAdapter.h>
+#include <qo/base/ipc/Sockets.h>
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <future>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 namespace qo::base::ipc {
 namespace {
@@ -159,6 +164,37 @@ TEST_F(SocketAdapterTest, TheServerServesClientsSeparately) {
 
 TEST_F(SocketAdapterTest, NoServerIsMadeForAPortInUse) {
     EXPECT_EQ(SocketServerAdapter::create(typeid(Owner), m_Listener.getPort(), 10), nullptr);
+}
+
+TEST_F(SocketAdapterTest, AStartedProgramInheritsNoSocket) {
+    const auto before = inheritedDescriptors();
+    const auto server = startServer("async_queue");
+    const auto client = startClient(server->getPort());
+    EXPECT_THAT((std::array{m_Events.next(), m_Events.next()}), UnorderedElementsAre("connected", "0 connected"));
+    EXPECT_EQ(inheritedDescriptors(), before);
+}
+
+TEST_F(SocketAdapterTest, ConnectingGoesOnToTheNextAddressUnlessTheSocketIsClosed) {
+    using boost::asio::ip::tcp;
+    // The listener is on 127.0.0.1 only.
+    const tcp::endpoint endpoints[] = {{boost::asio::ip::make_address("127.0.0.2"), m_Listener.getPort()},
+                                       {boost::asio::ip::make_address("127.0.0.1"), m_Listener.getPort()}};
+    const auto connect = [&](std::size_t addressCount, bool isClosed) {
+        boost::asio::io_context context;
+        tcp::socket socket(context);
+        std::optional<boost::system::error_code> result;
+        asyncConnect(socket, tcp::resolver::results_type::create(endpoints, endpoints + addressCount, "", ""),
+                     [&](const boost::system::error_code& error) { result = error; });
+        if (isClosed) {
+            socket.close();
+        }
+        context.run();
+        return result.value();
+    };
+    EXPECT_EQ(connect(0, false), boost::asio::error::not_found);
+    EXPECT_EQ(connect(1, false), boost::asio::error::connection_refused);
+    EXPECT_EQ(connect(2, false), boost::system::error_code());
+    EXPECT_EQ(connect(2, true), boost::asio::error::operation_aborted);
 }
 
 TEST_F(SocketAdapterTest, BothGoOnAfterAnExceptionFromAnyCallback) {

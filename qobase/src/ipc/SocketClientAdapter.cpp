@@ -1,9 +1,9 @@
 #include "SocketConnection.h"
 
 #include <qo/base/ipc/SocketClientAdapter.h>
+#include <qo/base/ipc/Sockets.h>
 #include <qo/base/log/Assertion.h>
 
-#include <boost/asio/connect.hpp>
 #include <boost/asio/post.hpp>
 
 #include <utility>
@@ -93,19 +93,18 @@ void SocketClientAdapter::resolveAndConnect() {
 
 void SocketClientAdapter::connect() {
     m_State = State::connecting;
-    boost::asio::async_connect(m_Connecting, m_Endpoints,
-                               [this](const boost::system::error_code& error, const tcp::endpoint&) {
-                                   if (m_State != State::connecting) {
-                                       return;
-                                   }
-                                   if (error) {
-                                       m_Log.warn(&m_Limiters->failures, "failed to connect to %s:%d (%s)",
-                                                  m_Host.c_str(), m_Port, error.message().c_str());
-                                       retryLater();
-                                   } else {
-                                       connected();
-                                   }
-                               });
+    asyncConnect(m_Connecting, m_Endpoints, [this](const boost::system::error_code& error) {
+        if (m_State != State::connecting) {
+            return;
+        }
+        if (error) {
+            m_Log.warn(&m_Limiters->failures, "failed to connect to %s:%d (%s)", m_Host.c_str(), m_Port,
+                       error.message().c_str());
+            retryLater();
+        } else {
+            connected();
+        }
+    });
 }
 
 void SocketClientAdapter::connected() {

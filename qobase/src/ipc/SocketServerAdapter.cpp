@@ -2,6 +2,7 @@
 
 #include <qo/base/config/Configuration.h>
 #include <qo/base/ipc/SocketServerAdapter.h>
+#include <qo/base/ipc/Sockets.h>
 #include <qo/base/log/Assertion.h>
 #include <qo/base/strings/Text.h>
 
@@ -29,7 +30,7 @@ SocketServerAdapter::SocketServerAdapter(const log::ContextStandard& log, std::u
       m_QueueLimit(queueLimit),
       m_TransferMode(readTransferMode()),
       m_EventLoop(log),
-      m_Acceptor(m_EventLoop.context(), tcp::endpoint(tcp::v4(), port)),
+      m_Acceptor(listenOn(m_EventLoop.context(), port)),
       m_Port(m_Acceptor.local_endpoint().port()),
       m_RetryTimer(m_EventLoop.context()) {
     m_Log.debug("Start BoostSocketServerAdapter on port %u transfer mode %d", port, m_TransferMode);
@@ -97,7 +98,7 @@ void SocketServerAdapter::flush(std::chrono::milliseconds timeout) {
 void SocketServerAdapter::startAccept() {
     const unsigned client = m_NextClient++;
     m_Log.debug("startAccept() on client %u", client);
-    m_Acceptor.async_accept([this, client](const boost::system::error_code& error, tcp::socket socket) {
+    asyncAccept(m_EventLoop.context(), m_Acceptor, [this, client](const auto& error, tcp::socket socket) {
         if (!m_IsServing) {
             return;
         }
