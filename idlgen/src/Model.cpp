@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -187,26 +188,32 @@ private:
         std::int64_t next = 0;
         for (Enumerator& enumerator : type.enumerators) {
             say(names, enumeratorName(enumerator.name), enumerator.line);
-            enumerator.value = enumerator.number.empty() ? next : numberOf(enumerator.number);
-            next = enumerator.value + 1;
-            if (enumerator.value < INT32_MIN || enumerator.value > INT32_MAX) {
+            const std::optional<std::int64_t> value = enumerator.number.empty() ? next : numberOf(enumerator.number);
+            if (!value || *value < INT32_MIN || *value > INT32_MAX) {
                 problem(enumerator.line, "'" + enumerator.name + "' needs a signed 32-bit number");
-            } else if (const auto [earlier, isNew] = numbers.emplace(enumerator.value, &enumerator); !isNew) {
+                return;  // the numbers of those that follow can't be known
+            }
+            enumerator.value = *value;
+            next = *value + 1;
+            if (const auto [earlier, isNew] = numbers.emplace(enumerator.value, &enumerator); !isNew) {
                 problem(enumerator.line, "'" + enumerator.name + "' has the number of '" + earlier->second->name + "'");
             }
         }
     }
 
-    /// The value of "12", "-1" or "0x8000"; one that fits nowhere for anything else.
-    static std::int64_t numberOf(const std::string& text) {
+    /// The value of "12", "-1" or "0x8000"; none for anything else, and for more than ten digits.
+    static std::optional<std::int64_t> numberOf(const std::string& text) {
         const std::size_t sign = text.front() == '-' ? 1 : 0;
         const bool isHexadecimal = text.compare(sign, 2, "0x") == 0;
         const std::string digits = text.substr(sign + (isHexadecimal ? 2 : 0));
         const bool isNumber =
             !digits.empty() && digits.size() <= 10 && (isHexadecimal || digits == "0" || digits[0] != '0') &&
             digits.find_first_not_of(isHexadecimal ? "0123456789abcdefABCDEF" : "0123456789") == std::string::npos;
-        const std::int64_t value = isNumber ? std::stoll(digits, nullptr, isHexadecimal ? 16 : 10) : INT64_MAX - 1;
-        return sign == 1 ? -value : value;
+        if (!isNumber) {
+            return std::nullopt;
+        }
+        const std::int64_t magnitude = std::stoll(digits, nullptr, isHexadecimal ? 16 : 10);
+        return sign == 1 ? -magnitude : magnitude;
     }
 
     /// On the platform's side an interface's types stand beside the records of its operations and attributes, and types

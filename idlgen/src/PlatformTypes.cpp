@@ -22,20 +22,19 @@ constexpr std::string_view interfaceText = R"(
 /// What travels with the operations and attributes of ${name}. The type itself is a name for wiring.
 struct ${name} {
     /// The places in the tables.
-    struct Operation {
-        enum : std::size_t {
-            ${operations}
-        };
-    };
-    struct Attribute {
-        enum : std::size_t {
-            ${attributes}
-        };
-    };
+    ${operations}
+    ${attributes}
 
     ${content}
 
     static const ::qo::comm::InterfaceType type;
+};)";
+
+constexpr std::string_view placesText = R"(
+struct ${name} {
+    enum : std::size_t {
+        ${places}
+    };
 };)";
 
 constexpr std::string_view visitorsText = R"(
@@ -163,6 +162,16 @@ std::string alias(const std::string& name, const TypeDefinition& type) {
     return "using " + name + " = " + fullName(type) + ';';
 }
 
+/// Numbers the operations or the attributes of an interface. An unnamed enumeration must not be empty.
+template <class Items>
+std::string places(const std::string& name, const Items& items) {
+    if (items.empty()) {
+        return "struct " + name + " {};";
+    }
+    const auto place = [](const auto& one) { return one.name + ','; };
+    return fill(placesText, {{"name", name}, {"places", join(items, "\n", place)}});
+}
+
 /// Types of an interface are there under their own names, and types of collections where a name is stated.
 std::string interfaceStruct(const Definition& interface, const Model& model) {
     std::vector<std::string> aliases;
@@ -181,10 +190,9 @@ std::string interfaceStruct(const Definition& interface, const Model& model) {
     forEachRecord(interface, [&](const std::string& name, const std::vector<Member>& members) {
         records.push_back(record(name, members));
     });
-    const auto enumerator = [](const auto& one) { return one.name + ','; };
     return fill(interfaceText, {{"name", interface.name},
-                                {"operations", join(interface.operations, "\n", enumerator)},
-                                {"attributes", join(interface.attributes, "\n", enumerator)},
+                                {"operations", places("Operation", interface.operations)},
+                                {"attributes", places("Attribute", interface.attributes)},
                                 {"content", joinTexts({joinTexts(aliases, "\n"), joinTexts(records, "\n")}, "\n\n")}});
 }
 
