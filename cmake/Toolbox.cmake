@@ -6,15 +6,17 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
-set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 option(QO_WERROR "Treat warnings in our own code as errors" OFF)
-option(QO_BENCHMARKS "Build the benchmarks" OFF)
 set(QO_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize= takes them; empty for none")
 
-find_program(CCACHE ccache)
-if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-    set(CMAKE_CXX_COMPILER_LAUNCHER "${CCACHE}")
+# A project that embeds this one chooses its own tools.
+if(PROJECT_IS_TOP_LEVEL)
+    set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+    find_program(CCACHE ccache)
+    if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
+        set(CMAKE_CXX_COMPILER_LAUNCHER "${CCACHE}")
+    endif()
 endif()
 
 add_compile_options(-Wall -Wextra -Wformat-security)
@@ -39,7 +41,7 @@ if(CMAKE_SYSTEM_PROCESSOR MATCHES "^arm")
     add_compile_definitions(BOOST_ASIO_HAS_THREAD_KEYWORD_EXTENSION=1)
 endif()
 
-# qo_module(<target> LINKS <targets...>): a module, as a static library. Its public headers stand under include/.
+# qo_module(<target> LINKS <targets...>): a module, as a static library. Its public headers are under include/.
 function(qo_module target)
     cmake_parse_arguments(MODULE "" "" "LINKS" ${ARGN})
     add_library(${target} STATIC)
