@@ -5,6 +5,7 @@
 #include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <benchmark/benchmark.h>
 
@@ -20,13 +21,17 @@
 namespace {
 std::atomic<bool> isCounting{false};
 std::atomic<int> allocations{0};
+
+void countAllocation() {
+    if (isCounting.load(std::memory_order_relaxed)) {
+        ++allocations;
+    }
+}
 }  // namespace
 
 // Not inlined: the compiler would miss their pairing.
 [[gnu::noinline]] void* operator new(std::size_t size) {
-    if (isCounting.load(std::memory_order_relaxed)) {
-        ++allocations;
-    }
+    countAllocation();
     if (void* const block = std::malloc(size)) {
         return block;
     }
@@ -42,6 +47,15 @@ std::atomic<int> allocations{0};
 namespace {
 
 using namespace qo;
+
+/// Counts the blocks that come from the default model, which doesn't use operator new.
+class CountingModel final : public core::memory::Model {
+    void* allocate(std::size_t size, std::size_t alignment) noexcept override {
+        countAllocation();
+        return core::memory::defaultModel().allocate(size, alignment);
+    }
+    void deallocate(void* block) noexcept override { core::memory::defaultModel().deallocate(block); }
+} model;
 
 struct Question {
     int number;
@@ -78,7 +92,7 @@ public:
         m_Master.setAvailable(true);
         return m_Master.proxyTo(self);
     }
-    void publish() { m_Registrations.deliver(comm::Value::make(places)); }
+    void publish() { m_Registrations.deliver(comm::Value::make(&model, places)); }
     Arrivals& signIns() { return m_SignIns; }
 
 private:
@@ -99,17 +113,18 @@ private:
 
 class Client final : public comm::ICaller, public comm::ISubscriber {
 public:
-    Client(core::Agent agent, Arrivals& arrivals) : m_Agent(std::move(agent)), m_Arrivals(arrivals) {}
+    Client(core::Agent agent, Arrivals& arrivals) : m_Resources(&model, std::move(agent)), m_Arrivals(arrivals) {}
 
 private:
-    const core::Agent& agent() const override { return m_Agent; }
-    void callEnded(core::Ref<const comm::PendingCall> /*call*/) override { m_Arrivals.add(); }
-    void valueArrived(const comm::SubscriptionLink& /*link*/, const core::Ref<const comm::Value>& /*value*/) override {
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> /*call*/) override { m_Arrivals.add(); }
+    void valueArrived(const comm::SubscriptionLink& /*link*/,
+                      const core::RefCountedPtr<const comm::Value>& /*value*/) override {
         m_Arrivals.add();
     }
     void subscriptionEnded(const comm::SubscriptionLink& /*link*/) override {}
 
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
     Arrivals& m_Arrivals;
 };
 
@@ -164,7 +179,8 @@ void fanOut(benchmark::State& state) {
     std::vector<comm::Subscription> subscriptions;
     for (int index = 0; index < count; ++index) {
         clients.push_back(std::make_shared<Client>(world.calling, world.arrivals));
-        subscriptions.push_back(comm::Subscription::signIn(world.proxy, places, clients.back(), world.calling));
+        subscriptions.push_back(
+            comm::Subscription::signIn(world.proxy, places, clients.back(), {&model, world.calling}));
     }
     world.provider->signIns().await(count);
     const auto publish = [&] {
@@ -174,7 +190,7 @@ void fanOut(benchmark::State& state) {
     for (auto _ : state) {
         publish();
     }
-    const double forTheValue = allocationsOf([] { comm::Value::make(places); });
+    const double forTheValue = allocationsOf([] { comm::Value::make(&model, places); });
     state.counters["allocations_per_subscriber"] = (allocationsOf(publish) - forTheValue) / count;
 }
 BENCHMARK(fanOut)->Arg(1)->Arg(10)->Arg(100)->UseRealTime();

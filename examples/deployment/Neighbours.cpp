@@ -41,8 +41,8 @@ class Neighbour final : public app::manager::Common,
                         public comm::IAvailabilityObserver,
                         public std::enable_shared_from_this<Neighbour> {
 public:
-    Neighbour(core::Agent agent, const Character& character, Listener listener)
-        : Common(std::move(agent)),
+    Neighbour(const core::ResourcesBinder& resources, const Character& character, Listener listener)
+        : Common(resources),
           m_Character(character),
           m_Listener(std::move(listener)),
           m_ProxyMaster(getAgent()) {}
@@ -71,8 +71,8 @@ public:
             comm::PendingCall::send<Question>(m_Neighbour, ask, shared_from_this(), nullptr, m_Character.question);
         }
     }
-    const core::Agent& agent() const override { return getAgent(); }
-    void callEnded(core::Ref<const comm::PendingCall> call) override {
+    const core::ResourcesBinder& resources() const override { return getResources(); }
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override {
         if (call->status() == comm::CallStatus::Answered) {
             m_Listener(m_Character.question + " " + static_cast<const Answer*>(call->outcome())->text);
         }
@@ -99,9 +99,8 @@ private:
 
 void registerNeighbours(Listener listener) {
     const auto add = [&listener](const char* name, const Character& character) {
-        app::manager::ManagerFactories::add({name, [character, listener](core::Agent agent) {
-                                                 return std::make_shared<Neighbour>(std::move(agent), character,
-                                                                                    listener);
+        app::manager::ManagerFactories::add({name, [character, listener](const core::ResourcesBinder& resources) {
+                                                 return std::make_shared<Neighbour>(resources, character, listener);
                                              }});
     };
     add("Routing", {typeid(RoutingInterface), typeid(TrafficInterface), "Is the A9 free?", "We take the A9."});

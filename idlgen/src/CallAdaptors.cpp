@@ -16,7 +16,7 @@ constexpr std::string_view clientHeaderText = R"(
 namespace qo::iface::adaptor::fcallcpp::${package} {
 
 /// Creates a ${name} object for the application, which ends it with release. Null if there is no memory.
-sdk::${package}::${name}* create${name}Client(const comm::DynamicProxy& proxy, const core::Agent& agent);
+sdk::${package}::${name}* create${name}Client(const comm::DynamicProxy& proxy, const core::ResourcesBinder& resources);
 
 }  // namespace qo::iface::adaptor::fcallcpp::${package}
 )";
@@ -43,15 +43,16 @@ constexpr ClientType type = clientType<Sdk>(Records::type, ${operations}, ${attr
 
 class ${name}Client final : public ClientObject<Sdk> {
 public:
-    ${name}Client(const comm::DynamicProxy& proxy, const core::Agent& agent) : ClientObject(type, proxy, agent) {}
+    ${name}Client(const comm::DynamicProxy& proxy, const core::ResourcesBinder& resources)
+        : ClientObject(type, proxy, resources) {}
 
     ${methods}
 };
 
 }  // namespace
 
-Sdk* create${name}Client(const comm::DynamicProxy& proxy, const core::Agent& agent) {
-    return openClient<${name}Client>(proxy, agent);
+Sdk* create${name}Client(const comm::DynamicProxy& proxy, const core::ResourcesBinder& resources) {
+    return openClient<${name}Client>(proxy, resources);
 }
 
 }  // namespace qo::iface::adaptor::fcallcpp::${package}
@@ -68,7 +69,8 @@ constexpr std::string_view facadeHeaderText = R"(
 namespace qo::iface::adaptor::fcallcpp::${package} {
 
 /// Serves ${name} by an implementation in this process, attached with setListener.
-std::shared_ptr<ImplementationFacade<sdk::${package}::${name}>> create${name}Facade(const core::Agent& agent);
+std::shared_ptr<ImplementationFacade<sdk::${package}::${name}>> create${name}Facade(
+    const core::ResourcesBinder& resources);
 
 }  // namespace qo::iface::adaptor::fcallcpp::${package}
 )";
@@ -93,15 +95,16 @@ constexpr FacadeType type = facadeType<Sdk>(${operations}, ${attributes});
 
 class ${name}Facade final : public ImplementationFacade<Sdk> {
 public:
-    explicit ${name}Facade(const core::Agent& agent) : ImplementationFacade(Records::type, &type, agent) {}
+    explicit ${name}Facade(const core::ResourcesBinder& resources)
+        : ImplementationFacade(Records::type, &type, resources) {}
 
     ${callbacks}
 };
 
 }  // namespace
 
-std::shared_ptr<ImplementationFacade<Sdk>> create${name}Facade(const core::Agent& agent) {
-    return std::make_shared<${name}Facade>(agent);
+std::shared_ptr<ImplementationFacade<Sdk>> create${name}Facade(const core::ResourcesBinder& resources) {
+    return core::makeShared<${name}Facade>(resources.model, resources);
 }
 
 }  // namespace qo::iface::adaptor::fcallcpp::${package}

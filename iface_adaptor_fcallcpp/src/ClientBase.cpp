@@ -1,4 +1,3 @@
-#include <qo/core/Agent.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/ClientBase.h>
 
@@ -20,18 +19,19 @@ ClientBase::Notification ClientBase::Queue::pop() {
     return notification;
 }
 
-ClientBase::ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, const core::Agent& agent)
+ClientBase::ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy,
+                       const core::ResourcesBinder& resources)
     : m_Type(type),
       m_Source(source),
       m_Proxy(std::move(proxy)),
-      m_Agent(std::make_unique<core::Agent>(agent)),
+      m_Resources(resources),
       m_Subscriptions(type.interface.attributeCount) {}
 
 ClientBase::~ClientBase() = default;
 
 void ClientBase::open() {
     m_Self = shared_from_this();
-    m_Proxy.subscribe(m_Self, agent());
+    m_Proxy.subscribe(m_Self, m_Resources.agent);
 }
 
 void ClientBase::call(std::size_t operation, void* context, comm::ArgumentMaker makeArgument) {
@@ -43,7 +43,7 @@ void ClientBase::subscribe(std::size_t attribute) {
     auto& subscription = m_Subscriptions[attribute];
     if (!subscription) {
         subscription =
-            comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[attribute], weak_from_this(), agent());
+            comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[attribute], weak_from_this(), m_Resources);
     }
 }
 
@@ -107,12 +107,12 @@ void ClientBase::close() {
     self = std::move(m_Self);
 }
 
-void ClientBase::callEnded(core::Ref<const comm::PendingCall> call) {
+void ClientBase::callEnded(core::RefCountedPtr<const comm::PendingCall> call) {
     const std::size_t index = m_Type.interface.indexOf(call->operation());
     notifyListeners({Notification::Kind::Ended, index, std::move(call)});
 }
 
-void ClientBase::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
+void ClientBase::valueArrived(const comm::SubscriptionLink& link, const core::RefCountedPtr<const comm::Value>& value) {
     notifyListeners({Notification::Kind::Changed, m_Type.interface.indexOf(link.attribute()), value});
 }
 
@@ -156,12 +156,12 @@ void ClientBase::notifyListeners(const Notification& notification) {
 void ClientBase::run(void* listener, const Notification& notification) const {
     switch (notification.kind) {
         case Notification::Kind::Ended:
-            m_Type.operations[notification.index].ended(listener,
-                                                        static_cast<const comm::PendingCall&>(*notification.what));
+            m_Type.operations[notification.index].ended(
+                listener, *static_cast<const comm::PendingCall*>(notification.what.get()));
             break;
         case Notification::Kind::Changed:
-            m_Type.attributes[notification.index].changed(listener,
-                                                          static_cast<const comm::Value&>(*notification.what).record());
+            m_Type.attributes[notification.index].changed(
+                listener, static_cast<const comm::Value*>(notification.what.get())->record());
             break;
         case Notification::Kind::Closed:
             m_Type.attributes[notification.index].closed(listener);

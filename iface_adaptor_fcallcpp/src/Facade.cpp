@@ -18,10 +18,11 @@ base::log::ContextStandard logOf(const comm::InterfaceType& interface) {
 
 }  // namespace
 
-Facade::Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent)
+Facade::Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::ResourcesBinder& resources)
     : m_Interface(interface),
       m_Type(type),
-      m_ProxyMaster(agent),
+      m_Model(resources.model),
+      m_ProxyMaster(resources.agent),
       m_Attributes(interface.attributeCount) {}
 
 void Facade::call(comm::Call call) {
@@ -128,14 +129,18 @@ comm::Call Facade::take(std::size_t operation, void* context) {
     return call;
 }
 
-void Facade::publish(std::size_t attribute, const core::Ref<const comm::Value>& value) {
+void Facade::publish(std::size_t attribute, const core::RefCountedPtr<const comm::Value>& value) {
     auto& state = m_Attributes[attribute];
     const std::lock_guard lock(state.mutex);
     state.registrations.deliver(value);
 }
 
-core::Ref<comm::Value> Facade::makeValue(std::size_t attribute) const {
-    return comm::Value::make(m_Interface.attributes[attribute]);
+core::RefCountedPtr<comm::Value> Facade::makeValue(std::size_t attribute) const {
+    auto value = comm::Value::make(m_Model, m_Interface.attributes[attribute]);
+    if (!value) {
+        logOf(m_Interface).error("no memory for a value of %s: it is dropped", m_Interface.attributes[attribute].name);
+    }
+    return value;
 }
 
 void* Facade::keep(comm::Call call) {

@@ -129,8 +129,9 @@ void ExternalServiceHandler::connectionOpened(ConnectionId connection) {
         m_IsAsked[connection] = true;
     }
     ask(connection);
-    m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal),
-                          std::make_shared<UpdateHandler>(*this, connection));
+    if (auto handler = core::makeRefCounted<UpdateHandler>(m_Task.resources().model, *this, connection)) {
+        m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal), std::move(handler));
+    }
 }
 
 void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
@@ -148,7 +149,12 @@ void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
 }
 
 void ExternalServiceHandler::ask(ConnectionId connection) {
-    m_Task.callMethod(connection, m_Question, {}, std::make_unique<GetAvailableHandler>(*this, connection));
+    if (auto handler = core::makeRefCounted<GetAvailableHandler>(m_Task.resources().model, *this, connection)) {
+        m_Task.callMethod(connection, m_Question, {}, std::move(handler));
+    } else {
+        answered(connection);  // so that it can be asked again
+        m_Complaints.warn(m_Log, connection, "failed to get available interfaces: no memory");
+    }
 }
 
 /// Leaves out those that have yet to answer: that answer will do, and questions to a silent peer would pile up.

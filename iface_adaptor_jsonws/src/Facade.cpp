@@ -62,12 +62,13 @@ private:
     const std::weak_ptr<Facade> m_Facade;
 };
 
-std::shared_ptr<Facade> Facade::create(const CalledInterface& type, std::string component) {
-    return std::shared_ptr<Facade>(new Facade(type, std::move(component)));
+std::shared_ptr<Facade> Facade::create(core::memory::Model* model, const CalledInterface& type, std::string component) {
+    return core::makeShared<Facade>(model, model, type, std::move(component));
 }
 
-Facade::Facade(const CalledInterface& type, std::string component)
-    : m_Type(type),
+Facade::Facade(core::memory::Model* model, const CalledInterface& type, std::string component)
+    : m_Model(model),
+      m_Type(type),
       m_Component(std::move(component)),
       m_Interface(type.interface.name),
       m_Operations(addressesOf(m_Component, type.interface, type.interface.operations, type.interface.operationCount)),
@@ -112,8 +113,9 @@ void Facade::call(comm::Call call) {
     const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
     const JsonText args = toJson(*operation.argument, call.argument());
-    task->callMethod(connection, m_Operations[index], args,
-                     std::make_unique<ResultHandler>(operation, std::move(call)));
+    if (auto handler = core::makeRefCounted<ResultHandler>(m_Model, operation, std::move(call))) {
+        task->callMethod(connection, m_Operations[index], args, std::move(handler));
+    }
 }
 
 void Facade::signIn(comm::Registration registration) {
@@ -148,28 +150,29 @@ void Facade::giveUp(std::size_t index) {
     if (const auto task = m_Task.lock()) {
         task->unregisterSignal(state.source->connection, m_Attributes[index]);
     }
-    state.source.reset();
+    state.source = nullptr;
     state.registrations.endAll();
 }
 
-/// Null when the task doesn't take the registration.
-std::shared_ptr<const Facade::SignalHandler> Facade::registerAt(ConnectionId connection, std::size_t index) {
+/// Null if there is no memory, or if the task doesn't accept the registration.
+core::RefCountedPtr<const Facade::SignalHandler> Facade::registerAt(ConnectionId connection, std::size_t index) {
     const auto task = connection == 0 ? nullptr : m_Task.lock();
-    auto handler = std::make_shared<SignalHandler>(weak_from_this(), index, connection);
-    return task && task->registerSignal(connection, m_Attributes[index], handler) ? handler : nullptr;
+    auto handler = core::makeRefCounted<SignalHandler>(m_Model, weak_from_this(), index, connection);
+    return task && handler && task->registerSignal(connection, m_Attributes[index], handler) ? handler : nullptr;
 }
 
 void Facade::signalArrived(const SignalHandler& source, JsonView args, Backlog::Entry entry) {
     const std::size_t index = source.attribute;
     auto& state = m_States[index];
-    if (!entry) {  // no value is left out silently: the subscribers are told that they get no more
+    const auto value =
+        entry ? comm::Value::make(m_Model, m_Type.interface.attributes[index], std::move(entry)) : nullptr;
+    if (!value) {  // no value is left out silently: the subscribers are told that they get no more
         const std::lock_guard lock(state.mutex);
         if (state.source.get() == &source) {
             giveUp(index);
         }
         return;
     }
-    const auto value = comm::Value::make(m_Type.interface.attributes[index], std::move(entry));
     if (!fromJson(args, *m_Type.attributes[index].status, value->record())) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
         return;
@@ -184,7 +187,7 @@ void Facade::registrationEnded(const SignalHandler& source) {
     auto& state = m_States[source.attribute];
     const std::lock_guard lock(state.mutex);
     if (state.source.get() == &source) {
-        state.source.reset();
+        state.source = nullptr;
         state.registrations.endAll();
     }
 }

@@ -46,22 +46,22 @@ struct JsonWsCommunicationTask::Loggable {
     friend std::ostream& operator<<(std::ostream& stream, const Loggable& message) { return stream << message.get(); }
 };
 
-std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(core::Agent agent,
+std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(const core::ResourcesBinder& resources,
                                                                          const EndpointLimits& endpointLimits,
                                                                          const BacklogLimits& backlogLimits) {
-    std::shared_ptr<JsonWsCommunicationTask> task(
-        new JsonWsCommunicationTask(std::move(agent), endpointLimits, backlogLimits));
-    task->m_InterfaceStatus = std::make_shared<InterfaceStatusProvider>(task);
+    auto task = core::makeShared<JsonWsCommunicationTask>(resources.model, resources, endpointLimits, backlogLimits);
+    task->m_InterfaceStatus = core::makeShared<InterfaceStatusProvider>(resources.model, task);
     task->registerProvider(task->m_InterfaceStatus);
     return task;
 }
 
-JsonWsCommunicationTask::JsonWsCommunicationTask(core::Agent agent, const EndpointLimits& endpointLimits,
+JsonWsCommunicationTask::JsonWsCommunicationTask(const core::ResourcesBinder& resources,
+                                                 const EndpointLimits& endpointLimits,
                                                  const BacklogLimits& backlogLimits)
-    : m_Agent(std::move(agent)),
+    : m_Resources(resources),
       m_EndpointLimits(endpointLimits),
       m_BacklogLimits(backlogLimits),
-      m_ExternalServices(std::make_unique<ExternalServiceHandler>(*this)) {}
+      m_ExternalServices(core::makeShared<ExternalServiceHandler>(resources.model, *this)) {}
 
 JsonWsCommunicationTask::~JsonWsCommunicationTask() {
     if (m_Started) {
@@ -154,7 +154,7 @@ bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
 // ---- Messages of this side
 
 bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
-                                         std::unique_ptr<IMethodCallResultHandler> handler) {
+                                         core::AutoPtr<IMethodCallResultHandler> handler) {
     std::uint32_t token = ++m_LastToken;
     if (token == 0) {
         token = ++m_LastToken;  // an answer without a token counts as 0
@@ -178,7 +178,7 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
 }
 
 bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const MessageAddress& attribute,
-                                             std::shared_ptr<ISignalReceiveHandler> handler) {
+                                             core::AutoPtr<ISignalReceiveHandler> handler) {
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
@@ -200,7 +200,7 @@ bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const Mess
 }
 
 bool JsonWsCommunicationTask::unregisterSignal(ConnectionId connection, const MessageAddress& attribute) {
-    std::shared_ptr<ISignalReceiveHandler> handler;  // destroyed without the mutex
+    core::AutoPtr<ISignalReceiveHandler> handler;  // destroyed without the mutex
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
@@ -488,7 +488,7 @@ std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::s
 }
 
 /// Removes the pending call that the message answers. Null, with a line in the log, when there is none.
-std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
+core::AutoPtr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
     const auto token = incoming.message["token"].integer<std::uint32_t>();
     std::map<std::uint32_t, Request>::node_type answered;
     if (token) {
@@ -509,8 +509,7 @@ std::unique_ptr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(cons
     return std::move(answered.mapped().handler);
 }
 
-std::shared_ptr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming,
-                                                                                 bool remove) {
+core::AutoPtr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming, bool remove) {
     const std::lock_guard lock(m_Mutex);
     const auto connection = m_Connections.find(incoming.connection);
     if (connection == m_Connections.end()) {

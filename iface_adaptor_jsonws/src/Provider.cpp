@@ -32,8 +32,8 @@ public:
           m_Connection(connection),
           m_Entry(std::move(entry)) {}
 
-    const core::Agent& agent() const override { return m_NoAgent; }
-    void callEnded(core::Ref<const comm::PendingCall> call) override {
+    const core::ResourcesBinder& resources() const override { return m_Provider->m_Resources; }
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override {
         m_Provider->answer(*call, m_Token, m_Connection);
     }
 
@@ -42,20 +42,21 @@ private:
     const JsonText m_Token;
     const ConnectionId m_Connection;
     const Backlog::Entry m_Entry;
-    const core::Agent m_NoAgent{};
 };
 
 std::shared_ptr<Provider> Provider::create(const std::shared_ptr<JsonWsCommunicationTask>& task,
                                            const ServedInterface& type, comm::DynamicProxy implementation,
                                            std::string component) {
-    return std::shared_ptr<Provider>(new Provider(task, type, std::move(implementation), std::move(component)));
+    return core::makeShared<Provider>(task->resources().model, task, type, std::move(implementation),
+                                      std::move(component));
 }
 
 Provider::Provider(const std::shared_ptr<JsonWsCommunicationTask>& task, const ServedInterface& type,
                    comm::DynamicProxy implementation, std::string component)
     : ProviderBase(task, std::move(component), type.interface.name),
       m_Type(type),
-      m_Agent(task->agent()),
+      m_Agent(task->resources().agent),
+      m_Resources(task->resources().model, {}),
       m_Implementation(std::move(implementation)),
       m_Operations(
           addressesOf(this->component(), type.interface, type.interface.operations, type.interface.operationCount)),
@@ -96,9 +97,9 @@ ProviderBase::Outcome Provider::request(const std::string& method, JsonView args
     if (!entry) {
         return refuse(BuiltinError::NotProcessed);
     }
-    switch (m_Type.operations[*index].place(
-        args, m_Implementation, m_Type.interface.operations[*index],
-        std::make_shared<Request>(shared_from_this(), token, connection, std::move(entry)))) {
+    auto caller = core::makeShared<Request>(m_Resources.model, shared_from_this(), token, connection, std::move(entry));
+    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.interface.operations[*index],
+                                            std::move(caller))) {
         case Placement::Unreadable:
             m_Complaints.error(m_Log, connection, "failed to deserialize message!");
             return refuse(BuiltinError::InvalidArguments);
@@ -139,7 +140,9 @@ bool Provider::registerClient(const std::string& signalName, bool forceSend, Con
     }
     std::string standIn;
     if (forceSend) {
-        standIn = signal(*index, *comm::Value::make(m_Type.interface.attributes[*index]), false);
+        if (const auto value = comm::Value::make(m_Resources.model, m_Type.interface.attributes[*index])) {
+            standIn = signal(*index, *value, false);
+        }
     }
     if (!addClient(*index, connection, forceSend, std::move(standIn))) {
         m_Log.verbose("client %u already registered", connection);
@@ -157,7 +160,7 @@ bool Provider::addClient(std::size_t index, ConnectionId connection, bool forceS
     }
     m_Log.debug("register client %u", connection);
     signIn(index);
-    if (forceSend) {
+    if (forceSend && (state.lastSignal || !standIn.empty())) {
         send(connection, state.lastSignal.value_or(std::move(standIn)));
     }
     return true;
@@ -200,12 +203,12 @@ bool Provider::removeClient(std::size_t index, ConnectionId connection) {
 void Provider::signIn(std::size_t index) {
     auto& subscription = m_States[index].subscription;
     if (!subscription) {
-        subscription =
-            comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index], weak_from_this(), {});
+        subscription = comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index],
+                                                  weak_from_this(), m_Resources);
     }
 }
 
-void Provider::valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) {
+void Provider::valueArrived(const comm::SubscriptionLink& link, const core::RefCountedPtr<const comm::Value>& value) {
     const std::size_t index = m_Type.interface.indexOf(link.attribute());
     m_Log.verbose("onStatus()");
     std::string text = signal(index, *value, true);

@@ -1,3 +1,4 @@
+#include "CountingModel.h"
 #include "Events.h"
 #include "TestService.h"
 
@@ -5,6 +6,7 @@
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <gtest/gtest.h>
 
@@ -43,21 +45,21 @@ class Reader final : public comm::ICaller,
                      public comm::IAvailabilityObserver,
                      public std::enable_shared_from_this<Reader> {
 public:
-    explicit Reader(core::Agent agent) : m_Agent(std::move(agent)) {}
+    explicit Reader(core::ResourcesBinder resources) : m_Resources(std::move(resources)) {}
 
     bool echo(const comm::DynamicProxy& proxy, const std::string& text) {
         return comm::PendingCall::send<EchoArg>(proxy, operations[0], shared_from_this(), this, text);
     }
     comm::Subscription subscribe(const comm::DynamicProxy& proxy) {
-        return comm::Subscription::signIn(proxy, attributes[0], weak_from_this(), m_Agent);
+        return comm::Subscription::signIn(proxy, attributes[0], weak_from_this(), m_Resources);
     }
-    const core::Agent& agent() const override { return m_Agent; }
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
 
     Events events;
     std::atomic<const void*> lastValue{nullptr};
 
 private:
-    void callEnded(core::Ref<const comm::PendingCall> call) override {
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override {
         EXPECT_TRUE(core::Agent::isAgentThread());
         EXPECT_EQ(this, call->context());
         switch (call->status()) {
@@ -72,14 +74,14 @@ private:
                 break;
         }
     }
-    void valueArrived(const comm::SubscriptionLink&, const core::Ref<const comm::Value>& value) override {
+    void valueArrived(const comm::SubscriptionLink&, const core::RefCountedPtr<const comm::Value>& value) override {
         lastValue = value->record();
         events.add(value->as<NewsStatus>().lines.at(0));
     }
     void subscriptionEnded(const comm::SubscriptionLink&) override { events.add("ended"); }
     void availabilityChanged(bool available) override { events.add(available ? "available" : "unavailable"); }
 
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
 };
 
 class CommTest : public testing::Test {
@@ -95,11 +97,13 @@ protected:
 
     void print(const std::string& line) { m_Newspaper->publish(attributes[0], NewsStatus{{line}}); }
 
+    CountingModel m_Model;
     core::Agents m_ProviderSide;
     core::Agents m_ReaderSide;
     std::shared_ptr<TestService> m_Newspaper = std::make_shared<TestService>(m_ProviderSide.getOrCreate("newspaper"));
     comm::DynamicProxy m_Proxy = m_Newspaper->proxy();
-    std::shared_ptr<Reader> m_Reader = std::make_shared<Reader>(m_ReaderSide.getOrCreate("reader"));
+    std::shared_ptr<Reader> m_Reader =
+        std::make_shared<Reader>(core::ResourcesBinder(&m_Model, m_ReaderSide.getOrCreate("reader")));
 };
 
 TEST_F(CommTest, EveryWayToEndACallReachesTheCallerOnce) {
@@ -165,7 +169,7 @@ TEST_F(CommTest, CallsAndSignInsLeftInAStoppedQueueEndAtTheirClients) {
 }
 
 TEST_F(CommTest, OneValueServesAllSubscribers) {
-    const auto second = std::make_shared<Reader>(m_ReaderSide.getOrCreate("second reader"));
+    const auto second = std::make_shared<Reader>(core::ResourcesBinder(m_ReaderSide.getOrCreate("second reader")));
     auto first = m_Reader->subscribe(m_Proxy);
     const auto other = second->subscribe(m_Proxy);
     EXPECT_EQ("sign-in News", m_Newspaper->events.next());
@@ -186,13 +190,28 @@ TEST_F(CommTest, OneValueServesAllSubscribers) {
     EXPECT_TRUE(m_Reader->events.empty());
 }
 
+TEST_F(CommTest, ACallAndASubscriptionAreOneBlockEachOfTheCallersModel) {
+    m_Model.isExhausted = true;
+    EXPECT_FALSE(m_Reader->echo(m_Proxy, "lost"));
+    EXPECT_FALSE(m_Reader->subscribe(m_Proxy));
+
+    m_Model.isExhausted = false;
+    EXPECT_TRUE(m_Reader->echo(m_Proxy, "hello"));
+    EXPECT_EQ("answered hello", m_Reader->events.next());
+    EXPECT_TRUE(m_Reader->subscribe(m_Proxy));
+    m_ProviderSide.stop();
+    m_ReaderSide.stop();
+    EXPECT_EQ(2, m_Model.allocations);
+    EXPECT_EQ(0, m_Model.live);
+}
+
 TEST_F(CommTest, SigningOutDetachesAtOnceAndTellsAnUnavailableProvider) {
     auto subscription = m_Reader->subscribe(m_Proxy);
     EXPECT_EQ("sign-in News", m_Newspaper->events.next());
 
     Events busy;
     Events goOn;
-    m_Reader->agent().post([&] {
+    m_Reader->resources().agent.post([&] {
         busy.add("busy");
         goOn.waitFor("go on");
     });
@@ -207,7 +226,7 @@ TEST_F(CommTest, SigningOutDetachesAtOnceAndTellsAnUnavailableProvider) {
 }
 
 TEST_F(CommTest, AnObserverIsNotifiedOfEachChangeOnce) {
-    m_Proxy.subscribe(m_Reader, m_Reader->agent());
+    m_Proxy.subscribe(m_Reader, m_Reader->resources().agent);
     EXPECT_EQ("available", m_Reader->events.next());
     m_Newspaper->setAvailable(true);
     m_Newspaper->setAvailable(false);
@@ -219,10 +238,10 @@ TEST_F(CommTest, AnObserverIsNotifiedOfEachChangeOnce) {
 }
 
 TEST_F(CommTest, AnObserverHasOneSubscriptionUntilItUnsubscribes) {
-    const auto other = std::make_shared<Reader>(m_Reader->agent());
+    const auto other = std::make_shared<Reader>(m_Reader->resources());
     m_Newspaper->setAvailable(false);
     for (const auto& observer : {m_Reader, other, m_Reader}) {
-        m_Proxy.subscribe(observer, observer->agent());
+        m_Proxy.subscribe(observer, observer->resources().agent);
     }
     m_Newspaper->setAvailable(true);
     m_Proxy.unsubscribe(m_Reader);

@@ -42,13 +42,15 @@ public:
         using qo::app::manager::ManagerFactories;
         static const bool once = [] {
             for (const char* name : {"A", "B", "C"}) {
-                ManagerFactories::add({name, [name](qo::core::Agent agent) {
-                                           return std::make_shared<Component>(name, std::move(agent));
+                ManagerFactories::add({name, [name](const qo::core::ResourcesBinder& resources) {
+                                           return std::make_shared<Component>(name, resources);
                                        }});
             }
-            ManagerFactories::add(
-                {"Alone", [](qo::core::Agent) { return std::make_shared<Component>("Alone", qo::core::Agent()); },
-                 true});
+            ManagerFactories::add({"Alone",
+                                   [](const qo::core::ResourcesBinder& resources) {
+                                       return std::make_shared<Component>("Alone", resources);
+                                   },
+                                   true});
             qo::app::deploy::registerBuiltinManagers();
             return true;
         }();
@@ -58,8 +60,8 @@ public:
 private:
     class Component final : public qo::app::manager::Common, public qo::app::manager::ISavePersistency {
     public:
-        Component(std::string name, qo::core::Agent agent)
-            : Common(std::move(agent)),
+        Component(std::string name, const qo::core::ResourcesBinder& resources)
+            : Common(resources),
               m_Name(std::move(name)),
               m_Behaviour((*s_Current)[m_Name]) {}
         ~Component() override { tell("deleted"); }

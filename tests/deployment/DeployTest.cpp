@@ -109,10 +109,10 @@ TEST_F(DeployTest, ExecutesRuntimeCommands) {
 
 class Caller final : public comm::ICaller {
 public:
-    explicit Caller(core::Agent agent) : m_Agent(std::move(agent)) {}
-    const core::Agent& agent() const override { return m_Agent; }
-    void callEnded(core::Ref<const comm::PendingCall> call) override { m_Ended.set_value(std::move(call)); }
-    core::Ref<const comm::PendingCall> wait() {
+    explicit Caller(core::Agent agent) : m_Resources(std::move(agent)) {}
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override { m_Ended.set_value(std::move(call)); }
+    core::RefCountedPtr<const comm::PendingCall> wait() {
         auto ended = m_Ended.get_future();
         if (ended.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
             throw std::runtime_error("the call didn't end");
@@ -121,8 +121,8 @@ public:
     }
 
 private:
-    const core::Agent m_Agent;
-    std::promise<core::Ref<const comm::PendingCall>> m_Ended;
+    const core::ResourcesBinder m_Resources;
+    std::promise<core::RefCountedPtr<const comm::PendingCall>> m_Ended;
 };
 
 TEST_F(DeployTest, OffersItsOperationsToComponents) {

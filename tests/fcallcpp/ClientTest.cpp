@@ -67,7 +67,7 @@ protected:
     }
 
     Runtime m_Runtime;
-    std::shared_ptr<TestService> m_Provider = std::make_shared<TestService>(m_Runtime.provider);
+    std::shared_ptr<TestService> m_Provider = std::make_shared<TestService>(m_Runtime.provider.agent);
 };
 
 TEST_F(ClientTest, ACallHasOneOutcomeWithItsContextAndNoneWhileUnavailable) {
@@ -319,7 +319,7 @@ TEST_F(ClientTest, AnObjectOutlivesItsProviderAndItsAgents) {
     EXPECT_EQ(Strings{}, late.take());
     client->release();
     EXPECT_EQ(Strings{}, listener.take());
-    m_Provider = std::make_shared<TestService>(m_Runtime.provider);
+    m_Provider = std::make_shared<TestService>(m_Runtime.provider.agent);
 }
 
 TEST_F(ClientTest, TheFirstCallbackOnTheApplicationsThreadIsMarked) {

@@ -302,7 +302,7 @@ TEST_F(FacadeTest, AnImplementationMayLeaveFromInsideAnOperation) {
 // An implementation that reports ready without being attached makes calls reach a facade that has nobody to ask.
 TEST_F(FacadeTest, WithNobodyBehindItCallsAreReleasedAndSubscriptionsClosed) {
     attach();
-    m_Runtime.provider.post([&] {  // both wait behind this job
+    m_Runtime.provider.agent.post([&] {  // both wait behind this job
         m_Client->ClientRegister(&one);
         m_Client->subscribeTrafficUpdate();
         m_Facade->setListener(nullptr);

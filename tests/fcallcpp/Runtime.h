@@ -4,6 +4,7 @@
 #include "Events.h"
 
 #include <qo/core/Agents.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <functional>
 #include <future>
@@ -22,10 +23,10 @@ public:
 
     /// Returns when all that was under way has arrived: the path to the provider and back has one job on each agent.
     void settle() const {
-        for (const auto* agent : {&provider, &application, &provider, &application}) {
+        for (const auto* side : {&provider, &application, &provider, &application}) {
             std::packaged_task<void()> job([] {});
             auto done = job.get_future();
-            agent->post(std::move(job));
+            side->agent.post(std::move(job));
             awaited(done, "the agents to finish their jobs");
         }
     }
@@ -35,8 +36,8 @@ private:
     qo::core::Agents m_Agents;
 
 public:
-    const qo::core::Agent application = m_Agents.getOrCreate("application");
-    const qo::core::Agent provider = m_Agents.getOrCreate("provider");
+    const qo::core::ResourcesBinder application{m_Agents.getOrCreate("application")};
+    const qo::core::ResourcesBinder provider{m_Agents.getOrCreate("provider")};
 };
 
 using Strings = std::vector<std::string>;

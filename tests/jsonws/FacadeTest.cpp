@@ -24,7 +24,7 @@ const std::string DbVersion = sample::Lifecycle + ".DBVersion";
 class FacadeTest : public Transport {
 protected:
     std::shared_ptr<User> use(const CalledInterface& called, const ServedInterface& served) {
-        const auto facade = Facade::create(called, sample::Component);
+        const auto facade = Facade::create(m_Task->resources().model, called, sample::Component);
         EXPECT_TRUE(m_Task->registerFacade(facade));
         EXPECT_FALSE(m_Task->registerFacade(facade));
         auto user = std::make_shared<User>(agent("User"), served, facade->proxy());
@@ -272,7 +272,7 @@ TEST_F(FacadeTest, EndsWhatIsPendingWithTheConnection) {
 
 // The proxy says no before it comes to that, except for somebody who was just about to subscribe or call.
 TEST_F(FacadeTest, EndsAtOnceWhatReachesItUnbound) {
-    const auto facade = Facade::create(LifecycleFacade, sample::Component);
+    const auto facade = Facade::create(m_Task->resources().model, LifecycleFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
     facade->bind(1);  // which no longer exists

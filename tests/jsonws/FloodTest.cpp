@@ -47,8 +47,9 @@ protected:
     void start(std::chrono::milliseconds checkInterval, std::chrono::milliseconds patience) {
         EndpointLimits endpoints;
         endpoints.checkInterval = checkInterval;
-        m_Task = JsonWsCommunicationTask::create(agent("Task"), endpoints, {140'000, 420'000, 1'000'000, patience});
-        const auto facade = Facade::create(LifecycleFacade, sample::Component);
+        m_Task = JsonWsCommunicationTask::create(core::ResourcesBinder(agent("Task")), endpoints,
+                                                 {140'000, 420'000, 1'000'000, patience});
+        const auto facade = Facade::create(m_Task->resources().model, LifecycleFacade, sample::Component);
         m_Task->registerFacade(facade);
         m_Task->registerProvider(
             Provider::create(m_Task, VicsOnHorizonProvider, m_Service->proxy(), sample::Component));

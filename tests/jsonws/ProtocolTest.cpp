@@ -83,7 +83,7 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
 TEST_F(ProtocolTest, TakesWhatIsWellFormedFromAListOfInterfaces) {
     using com::corvane::navigation::LifecycleFacade;
     using com::corvane::navigation::LifecycleProvider;
-    const auto facade = Facade::create(LifecycleFacade, sample::Component);
+    const auto facade = Facade::create(m_Task->resources().model, LifecycleFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
     user->watch();
@@ -139,7 +139,7 @@ const ServedInterface secretProvider{secretType, servedOperations, servedAttribu
 TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
     base::log::LogBag::apply({"qo::iface::adaptor::jsonws::.* fff"});
     LogRecorder recorder;
-    const auto facade = Facade::create(secretFacade, sample::Component);
+    const auto facade = Facade::create(m_Task->resources().model, secretFacade, sample::Component);
     m_Task->registerFacade(facade);
     const auto user = std::make_shared<User>(agent("User"), secretProvider, facade->proxy());
     user->watch();

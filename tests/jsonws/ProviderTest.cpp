@@ -170,7 +170,7 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     EXPECT_EQ(answer.value, sample::parse(R"({"clientId":7})"));
     m_Implementation->setAvailable(false);
     m_Implementation->setAvailable(true);
-    runOn(m_Task->agent(), [] {});  // hears of it
+    runOn(m_Task->resources().agent, [] {});  // hears of it
     runOn(agent("Implementation"), [] {});
     publish(2);
     publish(3);
@@ -189,7 +189,7 @@ TEST_F(ProviderTest, SendsValuesAndAnswersInTheOrderOfTheImplementationAndWithou
     m_Implementation->events.waitFor("sign-in ErrorInformation");
     RawPeer peer(m_Task->port());
     const auto mayGoOn = std::make_shared<Events>();
-    m_Task->agent().post([mayGoOn] { mayGoOn->next(); });
+    m_Task->resources().agent.post([mayGoOn] { mayGoOn->next(); });
 
     const auto send = [&peer](const std::string& rest) {
         peer.write(RawPeer::frame(RawPeer::Text, R"({"component":"DuvodarUD",)" + rest + "\"}"));

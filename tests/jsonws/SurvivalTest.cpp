@@ -19,10 +19,12 @@ class RestlessUser final : public comm::ICaller,
                            public comm::IAvailabilityObserver,
                            public std::enable_shared_from_this<RestlessUser> {
 public:
-    RestlessUser(core::Agent agent, comm::DynamicProxy proxy) : m_Agent(std::move(agent)), m_Proxy(std::move(proxy)) {}
+    RestlessUser(core::Agent agent, comm::DynamicProxy proxy)
+        : m_Resources(std::move(agent)),
+          m_Proxy(std::move(proxy)) {}
 
     void start() {
-        m_Proxy.subscribe(weak_from_this(), m_Agent);
+        m_Proxy.subscribe(weak_from_this(), m_Resources.agent);
         for (int thread = 0; thread < 4; ++thread) {
             m_Threads.emplace_back([this] { callOnAndOn(); });
         }
@@ -55,16 +57,16 @@ public:
         m_Seen = m_Answered;
     }
 
-    const core::Agent& agent() const override { return m_Agent; }
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
 
-    void callEnded(core::Ref<const comm::PendingCall> call) override {
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override {
         const std::lock_guard lock(m_Mutex);
         ++m_Ends[reinterpret_cast<std::uintptr_t>(call->context())];
         m_Answered += call->status() == comm::CallStatus::Answered;
         --m_Pending;
         m_Changed.notify_all();
     }
-    void valueArrived(const comm::SubscriptionLink&, const core::Ref<const comm::Value>&) override {}
+    void valueArrived(const comm::SubscriptionLink&, const core::RefCountedPtr<const comm::Value>&) override {}
     void subscriptionEnded(const comm::SubscriptionLink& link) override {
         const std::lock_guard lock(m_Mutex);
         EXPECT_TRUE(m_Subscription.is(link));
@@ -83,7 +85,7 @@ private:
     void subscribe() {
         if (m_Available && !m_Subscription) {
             m_Subscription = comm::Subscription::signIn(
-                m_Proxy, Records::type.attributes[Records::Attribute::DBVersion], weak_from_this(), m_Agent);
+                m_Proxy, Records::type.attributes[Records::Attribute::DBVersion], weak_from_this(), m_Resources);
         }
     }
 
@@ -110,7 +112,7 @@ private:
         }
     }
 
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
     const comm::DynamicProxy m_Proxy;
     std::vector<std::thread> m_Threads;
 
@@ -128,7 +130,8 @@ private:
 class SurvivalTest : public Transport {
 protected:
     void startUser() {
-        const auto facade = Facade::create(com::corvane::navigation::LifecycleFacade, sample::Component);
+        const auto facade =
+            Facade::create(m_Task->resources().model, com::corvane::navigation::LifecycleFacade, sample::Component);
         m_Task->registerFacade(facade);
         m_User = std::make_shared<RestlessUser>(agent("User"), facade->proxy());
         m_User->start();

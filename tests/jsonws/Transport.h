@@ -8,6 +8,7 @@
 #include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
 #include <qo/core/Agents.h>
+#include <qo/core/ResourcesBinder.h>
 #include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
@@ -52,11 +53,11 @@ class User final : public comm::ICaller,
                    public std::enable_shared_from_this<User> {
 public:
     User(core::Agent agent, const ServedInterface& type, comm::DynamicProxy proxy)
-        : m_Agent(std::move(agent)),
+        : m_Resources(std::move(agent)),
           m_Type(type),
           m_Proxy(std::move(proxy)) {}
 
-    void watch() { EXPECT_TRUE(m_Proxy.subscribe(weak_from_this(), m_Agent)); }
+    void watch() { EXPECT_TRUE(m_Proxy.subscribe(weak_from_this(), m_Resources.agent)); }
 
     bool call(const std::string& name, const std::string& args = "null") {
         const std::size_t index = indexOf(m_Type.interface.operations, m_Type.interface.operationCount, name);
@@ -66,14 +67,14 @@ public:
 
     comm::Subscription subscribe(const std::string& name) {
         const std::size_t index = indexOf(m_Type.interface.attributes, m_Type.interface.attributeCount, name);
-        return comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[index], weak_from_this(), m_Agent);
+        return comm::Subscription::signIn(m_Proxy, m_Type.interface.attributes[index], weak_from_this(), m_Resources);
     }
 
     std::string next() { return m_Events.next(); }
 
-    const core::Agent& agent() const override { return m_Agent; }
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
 
-    void callEnded(core::Ref<const comm::PendingCall> call) override {
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override {
         static constexpr const char* outcomes[] = {" released", " answered ", " refused "};
         const auto& operation = m_Type.operations[m_Type.interface.indexOf(call->operation())];
         std::string event = call->operation().name + std::string(outcomes[static_cast<int>(call->status())]);
@@ -84,7 +85,8 @@ public:
         }
         m_Events.add(event);
     }
-    void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override {
+    void valueArrived(const comm::SubscriptionLink& link,
+                      const core::RefCountedPtr<const comm::Value>& value) override {
         const Shape& shape = *m_Type.attributes[m_Type.interface.indexOf(link.attribute())].status;
         m_Events.add(link.attribute().name + (' ' + std::string(toJson(shape, value->record()).view())));
     }
@@ -94,7 +96,7 @@ public:
     void availabilityChanged(bool available) override { m_Events.add(available ? "available" : "unavailable"); }
 
 private:
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
     const ServedInterface& m_Type;
     const comm::DynamicProxy m_Proxy;
     Events m_Events;
@@ -123,10 +125,10 @@ protected:
     }
 
     void boot() {
-        runOn(m_Task->agent(), [this] { m_Task->boot(); });
+        runOn(m_Task->resources().agent, [this] { m_Task->boot(); });
     }
     void finish() {
-        runOn(m_Task->agent(), [this] { m_Task->finish(); });
+        runOn(m_Task->resources().agent, [this] { m_Task->finish(); });
     }
 
     std::string urlOfTask() const { return "ws://127.0.0.1:" + std::to_string(m_Task->port()); }
@@ -135,7 +137,8 @@ protected:
     }
 
     core::Agents m_Agents;
-    std::shared_ptr<JsonWsCommunicationTask> m_Task = JsonWsCommunicationTask::create(agent("Task"));
+    std::shared_ptr<JsonWsCommunicationTask> m_Task =
+        JsonWsCommunicationTask::create(core::ResourcesBinder(agent("Task")));
 };
 
 }  // namespace qo::iface::adaptor::jsonws

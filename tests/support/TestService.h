@@ -24,7 +24,7 @@ public:
 
     template <class Status>
     void publish(const qo::comm::AttributeType& attribute, Status status) {
-        const auto value = qo::comm::Value::make(attribute);
+        const auto value = qo::comm::Value::make(&qo::core::memory::defaultModel(), attribute);
         value->template as<Status>() = std::move(status);
         const std::lock_guard lock(m_Mutex);
         m_Registrations[&attribute].deliver(value);

@@ -1,17 +1,16 @@
 #include "ProxyLink.h"
-#include "RecordBlock.h"
 
 #include <qo/comm/Call.h>
-#include <qo/core/Agent.h>
 
 #include <algorithm>
 #include <new>
 
 namespace qo::comm {
 
-PendingCall::PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
-                         void* outcome)
-    : m_Operation(operation),
+PendingCall::PendingCall(core::RefCount& references, const OperationType& operation, std::shared_ptr<ICaller> caller,
+                         void* context, void* argument, void* outcome)
+    : m_References(references),
+      m_Operation(operation),
       m_Caller(std::move(caller)),
       m_Context(context),
       m_Argument(argument),
@@ -38,32 +37,36 @@ bool PendingCall::send(const DynamicProxy& proxy, const OperationType& operation
     return post(std::move(call), proxy);
 }
 
-core::Ref<PendingCall> PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller,
-                                           void* context) {
+core::RefCountedPtr<PendingCall> PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller,
+                                                     void* context) {
+    using core::memory::alignUp;
     const std::size_t argument = alignUp(sizeof(PendingCall));
     const std::size_t outcome = alignUp(argument + operation.argument->size);
     const std::size_t outcomeSize = std::max(operation.result->size, operation.error ? operation.error->size : 0);
-    auto* const block = static_cast<std::byte*>(::operator new(outcome + outcomeSize, std::nothrow));
-    if (!block) {
-        return {};
-    }
-    return core::Ref<PendingCall>(
-        ::new (block) PendingCall(operation, std::move(caller), context, block + argument, block + outcome));
+    const auto construct = [&](std::byte* storage, core::RefCount& references) {
+        return ::new (storage)
+            PendingCall(references, operation, std::move(caller), context, storage + argument, storage + outcome);
+    };
+    return core::makeRefCountedSized<PendingCall>(caller->resources().model, outcome + outcomeSize, construct);
 }
 
-bool PendingCall::post(core::Ref<PendingCall> call, const DynamicProxy& proxy) {
+bool PendingCall::post(core::RefCountedPtr<PendingCall> call, const DynamicProxy& proxy) {
     call->m_Service = proxy.m_Link->service;
-    core::JobHandle job(call.detach());
+    core::JobHandle job(call.detach().object);
     if (proxy.m_Link->post(std::move(job))) {
         return true;
     }
-    core::adopt(static_cast<PendingCall*>(job.release()));
+    static_cast<PendingCall*>(job.release())->adopt();
     return false;
+}
+
+core::RefCountedPtr<PendingCall> PendingCall::adopt() noexcept {
+    return core::RefCountedPtr<PendingCall>::adopt(this, &m_References);
 }
 
 void PendingCall::run() noexcept {
     if (m_Completed) {
-        m_Caller->callEnded(core::adopt<const PendingCall>(this));
+        m_Caller->callEnded(adopt());
         return;
     }
     Call call(this);
@@ -74,7 +77,7 @@ void PendingCall::run() noexcept {
 
 void PendingCall::discard() noexcept {
     if (m_Completed) {
-        core::adopt(this);
+        adopt();
         return;
     }
     complete(CallStatus::Released);
@@ -87,7 +90,7 @@ void PendingCall::complete(CallStatus status) noexcept {
         dropOutcome();
     }
     // The agent may run and free this call, and with it the last handle to the agent, before post has returned.
-    const core::Agent agent = m_Caller->agent();
+    const core::Agent agent = m_Caller->resources().agent;
     if (!agent) {
         return run();
     }
@@ -109,6 +112,11 @@ void PendingCall::dropOutcome() {
         m_OutcomeType->destroy(m_Outcome);
         m_OutcomeType = nullptr;
     }
+}
+
+core::RefCountedPtr<const PendingCall> Call::records() const {
+    held().m_References.acquire();
+    return held().adopt();
 }
 
 void Call::answer() {

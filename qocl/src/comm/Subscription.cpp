@@ -1,5 +1,4 @@
 #include "ProxyLink.h"
-#include "RecordBlock.h"
 
 #include <qo/comm/Subscription.h>
 
@@ -48,10 +47,13 @@ Value::~Value() {
     m_Type.destroy(m_Record);
 }
 
-core::Ref<Value> Value::make(const AttributeType& attribute, std::shared_ptr<const void> companion) {
-    const std::size_t record = alignUp(sizeof(Value));
-    auto* const block = static_cast<std::byte*>(::operator new(record + attribute.status->size));
-    return core::Ref<Value>(::new (block) Value(*attribute.status, block + record, std::move(companion)));
+core::RefCountedPtr<Value> Value::make(core::memory::Model* model, const AttributeType& attribute,
+                                       std::shared_ptr<const void> companion) {
+    const std::size_t record = core::memory::alignUp(sizeof(Value));
+    const auto construct = [&](std::byte* storage, core::RefCount& /*references*/) {
+        return ::new (storage) Value(*attribute.status, storage + record, std::move(companion));
+    };
+    return core::makeRefCountedSized<Value>(model, record + attribute.status->size, construct);
 }
 
 Subscription& Subscription::operator=(Subscription&& other) noexcept {
@@ -64,11 +66,15 @@ Subscription& Subscription::operator=(Subscription&& other) noexcept {
 }
 
 Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType& attribute,
-                                  std::weak_ptr<ISubscriber> subscriber, const core::Agent& agent) {
+                                  std::weak_ptr<ISubscriber> subscriber, const core::ResourcesBinder& resources) {
     if (!proxy.isReachable()) {
         return {};
     }
-    const core::Ref<SubscriptionLink> link(new SubscriptionLink::State(attribute, std::move(subscriber), agent));
+    const core::RefCountedPtr<SubscriptionLink> link = core::makeRefCounted<SubscriptionLink::State>(
+        resources.model, attribute, std::move(subscriber), resources.agent);
+    if (!link) {
+        return {};
+    }
     auto job = core::makeJob([service = proxy.m_Link->service, registration = Registration(link)]() mutable {
         if (const auto target = service.lock()) {
             target->signIn(std::move(registration));
@@ -102,7 +108,7 @@ Registration& Registration::operator=(Registration&& other) noexcept {
     return *this;
 }
 
-void Registration::deliver(const core::Ref<const Value>& value) const {
+void Registration::deliver(const core::RefCountedPtr<const Value>& value) const {
     if (!m_Link->state().isOpen) {
         return;
     }
@@ -137,7 +143,7 @@ bool Registrations::remove(const SubscriptionLink& link) {
     return true;
 }
 
-void Registrations::deliver(const core::Ref<const Value>& value) const {
+void Registrations::deliver(const core::RefCountedPtr<const Value>& value) const {
     for (const auto& registration : m_Entries) {
         registration.deliver(value);
     }

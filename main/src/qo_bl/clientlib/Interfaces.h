@@ -2,7 +2,7 @@
 
 #include <qo/base/log/Context.h>
 #include <qo/comm/DynamicProxy.h>
-#include <qo/core/Agent.h>
+#include <qo/core/ResourcesBinder.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 #include <qo/iface/adaptor/fcallcpp/ImplementationFacade.h>
@@ -25,7 +25,7 @@ class ClientSlot {
 public:
     struct Wiring {
         comm::DynamicProxy proxy;
-        core::Agent agent;
+        core::ResourcesBinder resources;
     };
 
     /// Serves the getter from now on, for as long as somebody holds the wiring. The first one that lives has the slot.
@@ -38,11 +38,11 @@ public:
 
     /// A new client object, or null while nothing is deployed.
     template <class Sdk>
-    Sdk* open(Sdk* (*create)(const comm::DynamicProxy&, const core::Agent&)) {
+    Sdk* open(Sdk* (*create)(const comm::DynamicProxy&, const core::ResourcesBinder&)) {
         std::unique_lock lock(m_Mutex);
         const auto wiring = m_Wiring.lock();
         lock.unlock();
-        return wiring ? create(wiring->proxy, wiring->agent) : nullptr;
+        return wiring ? create(wiring->proxy, wiring->resources) : nullptr;
     }
 
 private:
@@ -54,7 +54,7 @@ private:
 class IImplementationSlot {
 public:
     /// A new facade. The first one that lives gets the application's implementation.
-    virtual std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::Agent& agent) = 0;
+    virtual std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::ResourcesBinder& resources) = 0;
 
     /// Attaches what the application has handed over so far, if the facade is the one to get it.
     virtual void attach(const iface::adaptor::fcallcpp::Facade& facade) = 0;
@@ -71,7 +71,8 @@ class ImplementationSlot final : public IImplementationSlot {
 public:
     using Facade = iface::adaptor::fcallcpp::ImplementationFacade<Sdk>;
 
-    ImplementationSlot(const comm::InterfaceType& interface, std::shared_ptr<Facade> (*create)(const core::Agent&))
+    ImplementationSlot(const comm::InterfaceType& interface,
+                       std::shared_ptr<Facade> (*create)(const core::ResourcesBinder&))
         : m_Interface(interface),
           m_Create(create) {}
 
@@ -93,8 +94,8 @@ public:
         return true;
     }
 
-    std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::Agent& agent) override {
-        auto facade = m_Create(agent);
+    std::shared_ptr<iface::adaptor::fcallcpp::Facade> createFacade(const core::ResourcesBinder& resources) override {
+        auto facade = m_Create(resources);
         const std::lock_guard lock(m_Mutex);
         if (m_Facade.expired()) {
             m_Facade = facade;
@@ -125,7 +126,7 @@ private:
     }
 
     const comm::InterfaceType& m_Interface;
-    std::shared_ptr<Facade> (*const m_Create)(const core::Agent&);
+    std::shared_ptr<Facade> (*const m_Create)(const core::ResourcesBinder&);
 
     // Guards the two below, and is held while an implementation is attached or detached: when the setter has returned,
     // no starting or stopping deployment holds the one that was taken back.

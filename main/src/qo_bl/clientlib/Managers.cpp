@@ -7,6 +7,7 @@
 #include <qo/app/manager/ManagerFactories.h>
 #include <qo/base/config/Configuration.h>
 #include <qo/base/log/Context.h>
+#include <qo/core/Allocator.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 #include <qo/iface/adaptor/jsonws/Provider.h>
@@ -24,6 +25,7 @@ using app::manager::Common;
 using app::manager::Conjunctions;
 using app::manager::Desires;
 using app::manager::ManagerFactories;
+using core::ResourcesBinder;
 using iface::adaptor::jsonws::JsonWsCommunicationTask;
 namespace fcallcpp = iface::adaptor::fcallcpp;
 namespace jsonws = iface::adaptor::jsonws;
@@ -52,7 +54,7 @@ public:
 
     void publish(Conjunctions& published) override {
         const auto settings = base::config::Configuration::getSection("interface");
-        m_Task = JsonWsCommunicationTask::create(getAgent());
+        m_Task = JsonWsCommunicationTask::create(getResources());
         if (const std::uint16_t port = settings.getUInt16("json_port", 22529); port != 0) {
             m_Task->addWebsocketServer(port);
         }
@@ -72,10 +74,11 @@ private:
 /// Offers an interface that a peer serves.
 class JsonWsFacade final : public Common {
 public:
-    JsonWsFacade(const ClientInterface& interface, const core::Agent& agent)
-        : Common(agent),
+    JsonWsFacade(const ClientInterface& interface, const ResourcesBinder& resources)
+        : Common(resources),
           m_Interface(interface),
-          m_Facade(orNothing([&] { return jsonws::Facade::create(interface.json, component(interface)); })) {}
+          m_Facade(orNothing(
+              [&] { return jsonws::Facade::create(resources.model, interface.json, component(interface)); })) {}
 
     void publish(Conjunctions& published) override {
         if (m_Facade) {
@@ -105,7 +108,9 @@ private:
 /// Serves an interface of the application to the peers.
 class JsonWsProvider final : public Common {
 public:
-    JsonWsProvider(const ExtInterface& interface, const core::Agent& agent) : Common(agent), m_Interface(interface) {}
+    JsonWsProvider(const ExtInterface& interface, const ResourcesBinder& resources)
+        : Common(resources),
+          m_Interface(interface) {}
 
     void desires(Desires& desires) override {
         desires.addPointer<JsonWsCommunicationTask>();
@@ -133,8 +138,9 @@ private:
 /// application implements has no getter, and only its wiring is checked.
 class FCallCppProvider final : public Common {
 public:
-    FCallCppProvider(const char* name, const std::type_info& identity, ClientSlot* slot, const core::Agent& agent)
-        : Common(agent),
+    FCallCppProvider(const char* name, const std::type_info& identity, ClientSlot* slot,
+                     const ResourcesBinder& resources)
+        : Common(resources),
           m_Name(name),
           m_Identity(identity),
           m_Slot(slot) {}
@@ -146,7 +152,7 @@ public:
             warnOfFailedAssign("qo::iface::adaptor::fcallcpp::FCallCppProvider", m_Name);
         }
         m_Wiring = std::make_shared<const ClientSlot::Wiring>(
-            ClientSlot::Wiring{proxy.value_or(comm::DynamicProxy()), getAgent()});
+            ClientSlot::Wiring{proxy.value_or(comm::DynamicProxy()), getResources()});
         if (m_Slot) {
             m_Slot->offer(m_Wiring);
         }
@@ -165,8 +171,8 @@ private:
 class FCallCppFacade final : public Common {
 public:
     FCallCppFacade(const std::type_info& identity, std::shared_ptr<fcallcpp::Facade> facade, IImplementationSlot* slot,
-                   const core::Agent& agent)
-        : Common(agent),
+                   const ResourcesBinder& resources)
+        : Common(resources),
           m_Identity(identity),
           m_Facade(std::move(facade)),
           m_Slot(slot) {}
@@ -192,49 +198,51 @@ private:
     IImplementationSlot* const m_Slot;
 };
 
-/// Registers one manager an interface, made by the callable from the interface and the agent.
+/// Registers one manager an interface, made by the callable from the interface and the resources.
 template <class Interface, class Make>
 void add(const char* kind, const Interface& interface, Make make) {
-    ManagerFactories::add({std::string(kind) + interface.name, [&interface, make](const core::Agent& agent) {
-                               return std::shared_ptr<Common>(make(interface, agent));
+    ManagerFactories::add({std::string(kind) + interface.name, [&interface, make](const ResourcesBinder& resources) {
+                               return std::shared_ptr<Common>(make(interface, resources));
                            }});
 }
 
 void addFunctionCallManagers() {
     for (const auto& interface : extInterfaces()) {
-        add("FCallCppFacadeSDK", interface, [](const ExtInterface& ext, const core::Agent& agent) {
-            auto facade = orNothing([&] { return ext.slot.createFacade(agent); });
-            return std::make_shared<FCallCppFacade>(ext.identity, std::move(facade), &ext.slot, agent);
+        add("FCallCppFacadeSDK", interface, [](const ExtInterface& ext, const ResourcesBinder& resources) {
+            auto facade = orNothing([&] { return ext.slot.createFacade(resources); });
+            return std::make_shared<FCallCppFacade>(ext.identity, std::move(facade), &ext.slot, resources);
         });
-        add("FCallCppProviderBL", interface, [](const ExtInterface& ext, const core::Agent& agent) {
-            return std::make_shared<FCallCppProvider>(ext.name, ext.identity, nullptr, agent);
+        add("FCallCppProviderBL", interface, [](const ExtInterface& ext, const ResourcesBinder& resources) {
+            return std::make_shared<FCallCppProvider>(ext.name, ext.identity, nullptr, resources);
         });
     }
     for (const auto& interface : clientInterfaces()) {
-        add("FCallCppProviderSDK", interface, [](const ClientInterface& client, const core::Agent& agent) {
-            return std::make_shared<FCallCppProvider>(client.name, client.identity, &client.slot, agent);
+        add("FCallCppProviderSDK", interface, [](const ClientInterface& client, const ResourcesBinder& resources) {
+            return std::make_shared<FCallCppProvider>(client.name, client.identity, &client.slot, resources);
         });
-        add("FCallCppFacadeBL", interface, [](const ClientInterface& client, const core::Agent& agent) {
-            auto facade =
-                orNothing([&] { return std::make_shared<fcallcpp::Facade>(client.json.interface, nullptr, agent); });
-            return std::make_shared<FCallCppFacade>(client.identity, std::move(facade), nullptr, agent);
+        add("FCallCppFacadeBL", interface, [](const ClientInterface& client, const ResourcesBinder& resources) {
+            auto facade = orNothing([&] {
+                return core::makeShared<fcallcpp::Facade>(resources.model, client.json.interface, nullptr, resources);
+            });
+            return std::make_shared<FCallCppFacade>(client.identity, std::move(facade), nullptr, resources);
         });
     }
 }
 
 void addJsonManagers() {
     for (const auto& interface : extInterfaces()) {
-        add("JsonWsProviderBL", interface, [](const ExtInterface& ext, const core::Agent& agent) {
-            return std::make_shared<JsonWsProvider>(ext, agent);
+        add("JsonWsProviderBL", interface, [](const ExtInterface& ext, const ResourcesBinder& resources) {
+            return std::make_shared<JsonWsProvider>(ext, resources);
         });
     }
     for (const auto& interface : clientInterfaces()) {
-        add("JsonWsFacadeBL", interface, [](const ClientInterface& client, const core::Agent& agent) {
-            return std::make_shared<JsonWsFacade>(client, agent);
+        add("JsonWsFacadeBL", interface, [](const ClientInterface& client, const ResourcesBinder& resources) {
+            return std::make_shared<JsonWsFacade>(client, resources);
         });
     }
-    ManagerFactories::add({"JsonWsCommunication",
-                           [](core::Agent agent) { return std::make_shared<JsonWsCommunication>(std::move(agent)); }});
+    ManagerFactories::add({"JsonWsCommunication", [](const ResourcesBinder& resources) {
+                               return std::make_shared<JsonWsCommunication>(resources);
+                           }});
 }
 
 }  // namespace

@@ -3,8 +3,9 @@
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
 #include <qo/core/Assert.h>
-#include <qo/core/Counted.h>
+#include <qo/core/AutoPtr.h>
 #include <qo/core/Job.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <cstdint>
 #include <memory>
@@ -24,12 +25,12 @@ class PendingCall;
 /// Receives the outcomes of calls. A call keeps its caller alive until it has ended.
 class ICaller {
 public:
-    /// callEnded runs on this agent. If it is empty, callEnded runs on the thread that ends the call, under the
-    /// service's locks: be thread-safe and don't block then.
-    virtual const core::Agent& agent() const = 0;
+    /// Calls are allocated from this model, and callEnded runs on this agent. If the agent is empty, callEnded runs on
+    /// the thread that ends the call, under the service's locks: it must be thread-safe and must not block then.
+    virtual const core::ResourcesBinder& resources() const = 0;
 
     /// Called once for each call. Keep the handle if you need the outcome later.
-    virtual void callEnded(core::Ref<const PendingCall> call) = 0;
+    virtual void callEnded(core::RefCountedPtr<const PendingCall> call) = 0;
 
 protected:
     ~ICaller() = default;
@@ -55,10 +56,10 @@ private:
 /// and when it has ended to the caller's agent.
 ///
 /// The caller creates it with send(), and may read it from any thread once it has ended. The service gets a Call.
-class PendingCall final : public core::Counted, private core::Job {
+class PendingCall final : private core::Job {
 public:
-    /// Calls an operation of the proxy's service. False if that is unreachable; callEnded doesn't follow then.
-    /// Thread-safe.
+    /// Calls an operation of the proxy's service. Returns false if that is unreachable or there is no memory;
+    /// callEnded doesn't follow then. Thread-safe.
     static bool send(const DynamicProxy& proxy, const OperationType& operation, std::shared_ptr<ICaller> caller,
                      void* context, ArgumentMaker makeArgument);
 
@@ -79,18 +80,20 @@ public:
     /// The result of an answered call, the error record of a refused one, else null.
     const void* outcome() const { return m_OutcomeType ? m_Outcome : nullptr; }
 
-    static void operator delete(void* block) { ::operator delete(block); }
+    ~PendingCall();
 
 private:
     friend class Call;
 
-    PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
-                void* outcome);
-    ~PendingCall() override;
+    PendingCall(core::RefCount& references, const OperationType& operation, std::shared_ptr<ICaller> caller,
+                void* context, void* argument, void* outcome);
 
-    static core::Ref<PendingCall> create(const OperationType& operation, std::shared_ptr<ICaller> caller,
-                                         void* context);
-    static bool post(core::Ref<PendingCall> call, const DynamicProxy& proxy);
+    static core::RefCountedPtr<PendingCall> create(const OperationType& operation, std::shared_ptr<ICaller> caller,
+                                                   void* context);
+    static bool post(core::RefCountedPtr<PendingCall> call, const DynamicProxy& proxy);
+
+    /// A queue or a Call holds one reference as a raw pointer. This takes it back.
+    core::RefCountedPtr<PendingCall> adopt() noexcept;
 
     void run() noexcept override;
     void discard() noexcept override;
@@ -98,6 +101,7 @@ private:
     void* makeOutcome(const RecordType& type);
     void dropOutcome();
 
+    core::RefCount& m_References;  // the control of the block that this call is in
     const OperationType& m_Operation;
     const std::shared_ptr<ICaller> m_Caller;
     void* const m_Context;
@@ -134,7 +138,7 @@ public:
 
     /// Keeps the argument alive after the call's end. Hold it while you read the argument, if another thread may answer
     /// meanwhile.
-    core::Ref<const PendingCall> records() const { return core::Ref<const PendingCall>(&held()); }
+    core::RefCountedPtr<const PendingCall> records() const;
 
     /// The record to fill before answer(). Default-constructed on first use.
     void* result() { return held().makeOutcome(*operation().result); }

@@ -1,12 +1,9 @@
 #pragma once
 
 #include <qo/comm/IService.h>
+#include <qo/core/Agent.h>
 
 #include <memory>
-
-namespace qo::core {
-class Agent;  // not included: all generated adaptors would depend on it
-}
 
 namespace qo::comm {
 

@@ -2,7 +2,8 @@
 
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
-#include <qo/core/Counted.h>
+#include <qo/core/AutoPtr.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <memory>
 #include <utility>
@@ -11,11 +12,16 @@
 namespace qo::comm {
 
 /// A value of an attribute, shared by all subscribers. Fill it before delivering it, and don't change it afterwards.
-class Value final : public core::Counted {
+class Value final {
 public:
     /// Creates a value with a default-constructed status record. `companion` is released with the value: use it to
-    /// learn when the last subscriber is done.
-    static core::Ref<Value> make(const AttributeType& attribute, std::shared_ptr<const void> companion = {});
+    /// learn when the last subscriber is done. The result is empty if there is no memory.
+    static core::RefCountedPtr<Value> make(core::memory::Model* model, const AttributeType& attribute,
+                                           std::shared_ptr<const void> companion = {});
+
+    Value(const Value&) = delete;
+    Value& operator=(const Value&) = delete;
+    ~Value();
 
     void* record() { return m_Record; }
     const void* record() const { return m_Record; }
@@ -28,11 +34,8 @@ public:
         return *static_cast<const Status*>(m_Record);
     }
 
-    static void operator delete(void* block) { ::operator delete(block); }
-
 private:
     Value(const RecordType& type, void* record, std::shared_ptr<const void> companion);
-    ~Value() override;
 
     const RecordType& m_Type;
     void* const m_Record;  // follows in the same block
@@ -46,7 +49,7 @@ private:
 /// check the link, since a callback may overlap the sign-out. The service must have an agent in that case.
 class ISubscriber {
 public:
-    virtual void valueArrived(const SubscriptionLink& link, const core::Ref<const Value>& value) = 0;
+    virtual void valueArrived(const SubscriptionLink& link, const core::RefCountedPtr<const Value>& value) = 0;
 
     /// The service has ended the subscription. Check Subscription::is() before dropping yours: it may be a newer one.
     virtual void subscriptionEnded(const SubscriptionLink& link) = 0;
@@ -56,8 +59,11 @@ protected:
 };
 
 /// Identifies one subscription to both of its ends; see Subscription::is() and Registration::is(). Thread-safe.
-class SubscriptionLink : public core::Counted {
+class SubscriptionLink {
 public:
+    SubscriptionLink(const SubscriptionLink&) = delete;
+    SubscriptionLink& operator=(const SubscriptionLink&) = delete;
+
     const AttributeType& attribute() const { return m_Attribute; }
 
 private:
@@ -79,10 +85,10 @@ public:
     Subscription& operator=(Subscription&& other) noexcept;
     ~Subscription() { signOut(); }
 
-    /// Subscribes to an attribute of the proxy's service. If that is unreachable, the result is empty and no callback
-    /// follows.
+    /// Subscribes to an attribute of the proxy's service. If that is unreachable or there is no memory, the result is
+    /// empty and no callback follows.
     static Subscription signIn(const DynamicProxy& proxy, const AttributeType& attribute,
-                               std::weak_ptr<ISubscriber> subscriber, const core::Agent& agent);
+                               std::weak_ptr<ISubscriber> subscriber, const core::ResourcesBinder& resources);
 
     explicit operator bool() const { return static_cast<bool>(m_Link); }
     bool is(const SubscriptionLink& link) const { return m_Link.get() == &link; }
@@ -91,11 +97,11 @@ public:
     void signOut();
 
 private:
-    Subscription(core::Ref<SubscriptionLink> link, DynamicProxy proxy)
+    Subscription(core::RefCountedPtr<SubscriptionLink> link, DynamicProxy proxy)
         : m_Link(std::move(link)),
           m_Proxy(std::move(proxy)) {}
 
-    core::Ref<SubscriptionLink> m_Link;
+    core::RefCountedPtr<SubscriptionLink> m_Link;
     DynamicProxy m_Proxy;
 };
 
@@ -111,7 +117,7 @@ public:
     bool is(const SubscriptionLink& link) const { return m_Link.get() == &link; }
 
     /// Values arrive in the order of these calls. Don't call it, or attribute(), on an empty registration.
-    void deliver(const core::Ref<const Value>& value) const;
+    void deliver(const core::RefCountedPtr<const Value>& value) const;
 
     /// Calls subscriptionEnded(), unless the subscriber has signed out. Leaves the registration empty.
     void end();
@@ -119,9 +125,9 @@ public:
 private:
     friend class Subscription;
 
-    explicit Registration(core::Ref<SubscriptionLink> link) : m_Link(std::move(link)) {}
+    explicit Registration(core::RefCountedPtr<SubscriptionLink> link) : m_Link(std::move(link)) {}
 
-    core::Ref<SubscriptionLink> m_Link;
+    core::RefCountedPtr<SubscriptionLink> m_Link;
 };
 
 /// The registrations of one attribute, in the order of their sign-in. Not thread-safe.
@@ -132,7 +138,7 @@ public:
 
     /// False if the link belongs to none of them.
     bool remove(const SubscriptionLink& link);
-    void deliver(const core::Ref<const Value>& value) const;
+    void deliver(const core::RefCountedPtr<const Value>& value) const;
     void endAll() { m_Entries.clear(); }
 
 private:

@@ -46,10 +46,10 @@ std::string Deploy::resolveVariable(const std::string& reference) {
 
 void registerBuiltinManagers() {
     using manager::ManagerFactories;
-    ManagerFactories::add({"SystemInformationServer", [](core::Agent agent) {
-                               return std::make_shared<SystemInformationServer>(std::move(agent));
+    ManagerFactories::add({"SystemInformationServer", [](const core::ResourcesBinder& resources) {
+                               return std::make_shared<SystemInformationServer>(resources);
                            }});
-    const auto logFactories = [](core::Agent /*none*/) {
+    const auto logFactories = [](const core::ResourcesBinder& /*none*/) {
         dumpInformation(true);
         return std::make_shared<manager::Common>();
     };

@@ -97,7 +97,7 @@ bool Deployment::create(DeployInfo& info, std::vector<std::string>& used) {
         }
         agent = m_Agents.getOrCreate(info.serviceAgent, m_Script.serviceAgentTimeout);
     }
-    info.instance = factory->create(std::move(agent));
+    info.instance = factory->create(core::ResourcesBinder(std::move(agent)));
     used.push_back(info.name);
     m_Log.verbose("create %s", info.name.c_str());
     return true;

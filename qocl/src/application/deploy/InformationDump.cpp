@@ -57,7 +57,7 @@ void dumpInformation(bool full) {
         std::string description;
         // Creating a "LogFactories" would call this function again.
         if (!factory.runsWithoutAgent || (full && factory.name != logFactoriesName)) {
-            const std::shared_ptr<manager::Common> component = factory.create({});
+            const std::shared_ptr<manager::Common> component = factory.create(core::ResourcesBinder(core::Agent()));
             if (!component) {
                 log.error("%s instance[%d/%d] \"%s\" creation failed", label, number, count, factory.name.c_str());
                 continue;

@@ -18,8 +18,8 @@ const comm::OperationType SystemInformationInterface::RuntimeCommand{
 
 namespace deploy {
 
-SystemInformationServer::SystemInformationServer(core::Agent agent)
-    : Common(std::move(agent)),
+SystemInformationServer::SystemInformationServer(const core::ResourcesBinder& resources)
+    : Common(resources),
       m_ProxyMaster(getAgent()) {
     m_ProxyMaster.setAvailable(true);
 }

@@ -19,7 +19,7 @@ public:
     /// The agent for slow work; the deployer uses it too.
     static constexpr const char* workerName = "SystemInformationWorker";
 
-    explicit SystemInformationServer(core::Agent agent);
+    explicit SystemInformationServer(const core::ResourcesBinder& resources);
 
     /// Call before the component boots. The deployer outlives its components.
     void setDeployer(Deploy& deployer) { m_Deployer = &deployer; }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <qo/app/manager/Conjunctions.h>
-#include <qo/core/Agent.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <atomic>
 #include <cstdint>
@@ -22,8 +22,9 @@ namespace qo::app::manager {
 /// calls.
 class Common {
 public:
-    /// Components that run without an agent have an empty one; their boot() and finish() are never called.
-    explicit Common(core::Agent agent = {}) : m_Agent(std::move(agent)) {}
+    /// Pass the resources that the factory was given. Components that run without an agent have an empty one; their
+    /// boot() and finish() are never called.
+    explicit Common(core::ResourcesBinder resources = {}) : m_Resources(std::move(resources)) {}
     Common(const Common&) = delete;
     Common& operator=(const Common&) = delete;
     virtual ~Common() = default;
@@ -44,7 +45,8 @@ public:
     virtual void finish() {}
     virtual bool isDrained() { return true; }
 
-    const core::Agent& getAgent() const { return m_Agent; }
+    const core::Agent& getAgent() const { return m_Resources.agent; }
+    const core::ResourcesBinder& getResources() const { return m_Resources; }
 
     /// For the deployer. call_finish() runs finish() and then marks the component as finished. markFinished() only
     /// marks it, and ends the process if the component has an agent.
@@ -57,7 +59,7 @@ public:
     void call_drain(std::string name, std::uint32_t timeoutMilliseconds);
 
 private:
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
     std::atomic<bool> m_IsFinished{false};
 };
 

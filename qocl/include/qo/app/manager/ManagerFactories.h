@@ -15,7 +15,7 @@ struct ManagerFactory {
     std::string name;  // in the deploy script: "JsonWsCommunication"
 
     /// Returning null leaves the component out. Also called with an empty agent, to list what a component offers.
-    std::function<std::shared_ptr<Common>(core::Agent agent)> create;
+    std::function<std::shared_ptr<Common>(const core::ResourcesBinder& resources)> create;
 
     bool runsWithoutAgent = false;
 };
@@ -23,7 +23,7 @@ struct ManagerFactory {
 /// All components that this process can deploy, in the order of their registration. Fill it before the first deployment
 /// starts; from then on it is only read.
 ///
-///     const auto createClock = [](core::Agent agent) { return std::make_shared<Clock>(std::move(agent)); };
+///     const auto createClock = [](const auto& resources) { return std::make_shared<Clock>(resources); };
 ///     ManagerFactories::add({"Clock", createClock});
 class ManagerFactories {
 public:

@@ -4,6 +4,7 @@
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/InterfaceType.h>
 #include <qo/comm/Subscription.h>
+#include <qo/core/ResourcesBinder.h>
 
 #include <cstddef>
 #include <map>
@@ -52,7 +53,7 @@ public:
 
 protected:
     /// The source is the pointer that listeners get in onAvailable and drain.
-    ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, const core::Agent& agent);
+    ClientBase(const ClientType& type, void* source, comm::DynamicProxy proxy, const core::ResourcesBinder& resources);
     ~ClientBase();
 
     template <class Argument, class... Members>
@@ -74,14 +75,14 @@ private:
         enum class Kind { Ended, Changed, Closed, Available, Unavailable };
 
         Kind kind;
-        std::size_t index = 0;                // of the operation or attribute
-        core::Ref<const core::Counted> what;  // the ended call or the value
+        std::size_t index = 0;           // of the operation or attribute
+        core::AutoPtr<const void> what;  // the ended call or the value
     };
     class Queue;
 
-    const core::Agent& agent() const override { return *m_Agent; }
-    void callEnded(core::Ref<const comm::PendingCall> call) override;
-    void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override;
+    const core::ResourcesBinder& resources() const override { return m_Resources; }
+    void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override;
+    void valueArrived(const comm::SubscriptionLink& link, const core::RefCountedPtr<const comm::Value>& value) override;
     void subscriptionEnded(const comm::SubscriptionLink& link) override;
     void availabilityChanged(bool available) override;
 
@@ -92,7 +93,7 @@ private:
     const ClientType& m_Type;
     void* const m_Source;
     const comm::DynamicProxy m_Proxy;
-    const std::unique_ptr<const core::Agent> m_Agent;  // never null; keeps Agent.h out of the generated clients
+    const core::ResourcesBinder m_Resources;
 
     // Held while callbacks run, and therefore recursive: a callback may call its client again. Whoever holds it also
     // holds a counted reference to the client, dropped after unlocking, so that a callback may release the client.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qo/core/Allocator.h>
 #include <qo/iface/Members.h>
 #include <qo/iface/adaptor/fcallcpp/ClientBase.h>
 
@@ -16,8 +17,8 @@ class ClientObject : public Sdk, public ClientBase {
 public:
     using Listener = typename Sdk::IListener;
 
-    ClientObject(const ClientType& type, const comm::DynamicProxy& proxy, const core::Agent& agent)
-        : ClientBase(type, static_cast<Sdk*>(this), proxy, agent) {}
+    ClientObject(const ClientType& type, const comm::DynamicProxy& proxy, const core::ResourcesBinder& resources)
+        : ClientBase(type, static_cast<Sdk*>(this), proxy, resources) {}
 
     void release() final { close(); }
     bool addListener(Listener* listener) final { return attach(listener); }
@@ -27,9 +28,9 @@ public:
 
 /// A new client object that belongs to the application until its release; null when there is no memory for it.
 template <class Client>
-Client* openClient(const comm::DynamicProxy& proxy, const core::Agent& agent) {
+Client* openClient(const comm::DynamicProxy& proxy, const core::ResourcesBinder& resources) {
     try {
-        const auto client = std::make_shared<Client>(proxy, agent);
+        const auto client = core::makeShared<Client>(resources.model, proxy, resources);
         client->open();
         return client.get();
     } catch (const std::bad_alloc&) {

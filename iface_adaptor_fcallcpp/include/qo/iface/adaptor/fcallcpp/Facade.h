@@ -40,7 +40,7 @@ struct FacadeType {
 /// and publishes on any thread, also from inside a call.
 class Facade : public comm::IService, public std::enable_shared_from_this<Facade> {
 public:
-    Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::Agent& agent);
+    Facade(const comm::InterfaceType& interface, const FacadeType* type, const core::ResourcesBinder& resources);
     Facade(const Facade&) = delete;
     Facade& operator=(const Facade&) = delete;
     virtual ~Facade() = default;
@@ -62,8 +62,9 @@ protected:
     /// Takes the call that the implementation got with this context. Logs an error and returns an empty call if the
     /// context is unknown, used up, or belongs to another operation.
     comm::Call take(std::size_t operation, void* context);
-    void publish(std::size_t attribute, const core::Ref<const comm::Value>& value);
-    core::Ref<comm::Value> makeValue(std::size_t attribute) const;
+    void publish(std::size_t attribute, const core::RefCountedPtr<const comm::Value>& value);
+    /// Logs an error and returns null if there is no memory.
+    core::RefCountedPtr<comm::Value> makeValue(std::size_t attribute) const;
 
 private:
     struct AttributeState {
@@ -79,6 +80,7 @@ private:
 
     const comm::InterfaceType& m_Interface;
     const FacadeType* const m_Type;
+    core::memory::Model* const m_Model;  // outlives its blocks, this facade among them
     comm::ProxyMaster m_ProxyMaster;
 
     // Held while the implementation is called, attached or detached. Guards writes to the pointer.

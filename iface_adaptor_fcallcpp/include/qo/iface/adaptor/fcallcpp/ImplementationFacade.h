@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qo/core/Allocator.h>
 #include <qo/iface/Members.h>
 #include <qo/iface/adaptor/fcallcpp/Facade.h>
 
@@ -49,9 +50,10 @@ protected:
 
     template <class Status, class... Members>
     void changed(std::size_t attribute, const Members&... members) {
-        const auto value = makeValue(attribute);
-        value->template as<Status>() = Status{members...};
-        publish(attribute, value);
+        if (const auto value = makeValue(attribute)) {
+            value->template as<Status>() = Status{members...};
+            publish(attribute, value);
+        }
     }
 };
 

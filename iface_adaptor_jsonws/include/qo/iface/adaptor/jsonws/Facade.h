@@ -4,6 +4,8 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/IService.h>
 #include <qo/comm/Subscription.h>
+#include <qo/core/Allocator.h>
+#include <qo/core/AutoPtr.h>
 #include <qo/iface/adaptor/jsonws/Backlog.h>
 #include <qo/iface/adaptor/jsonws/CalledInterface.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
@@ -23,14 +25,16 @@ class JsonWsCommunicationTask;
 /// Serves an interface inside this process by sending every call and subscription to the peer that offers it. It has no
 /// agent: whoever calls also writes the message, so that no other thread has to wake up for it.
 ///
-///     auto facade = Facade::create(com::corvane::navigation::LifecycleFacade, "DuvodarUD");
+///     auto facade = Facade::create(model, com::corvane::navigation::LifecycleFacade, "DuvodarUD");
 ///     task->registerFacade(facade);
 ///     comm::DynamicProxy lifecycle = facade->proxy();   // available while a peer offers the interface
 ///
 /// Thread-safe, except attach, bind and unbind.
 class Facade final : public comm::IService, public std::enable_shared_from_this<Facade> {
 public:
-    static std::shared_ptr<Facade> create(const CalledInterface& type, std::string component);
+    /// The facade, its handlers and its values are allocated from the model. Throws std::bad_alloc.
+    static std::shared_ptr<Facade> create(core::memory::Model* model, const CalledInterface& type,
+                                          std::string component);
     ~Facade();
 
     comm::DynamicProxy proxy() { return m_Master.proxyTo(shared_from_this()); }
@@ -52,26 +56,29 @@ public:
     std::vector<std::string> secretNames() const;
 
 private:
+    template <class>
+    friend class core::Allocator;
     class ResultHandler;
     class SignalHandler;
 
     struct Attribute {
         std::mutex mutex;  // guards what follows
         comm::Registrations registrations;
-        std::shared_ptr<const SignalHandler> source;  // our registration at the task, also when no subscriber is left
+        core::RefCountedPtr<const SignalHandler> source;  // our registration at the task; may outlast the subscribers
     };
 
-    Facade(const CalledInterface& type, std::string component);
+    Facade(core::memory::Model* model, const CalledInterface& type, std::string component);
 
     void call(comm::Call call) override;
     void signIn(comm::Registration registration) override;
     void signOut(const comm::SubscriptionLink& link) override;
 
-    std::shared_ptr<const SignalHandler> registerAt(ConnectionId connection, std::size_t index);
+    core::RefCountedPtr<const SignalHandler> registerAt(ConnectionId connection, std::size_t index);
     void signalArrived(const SignalHandler& source, JsonView args, Backlog::Entry entry);
     void giveUp(std::size_t index);
     void registrationEnded(const SignalHandler& source);
 
+    core::memory::Model* const m_Model;  // outlives its blocks, this facade among them
     const CalledInterface& m_Type;
     const std::string m_Component;
     const std::string m_Interface;

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <qo/base/log/Context.h>
-#include <qo/core/Agent.h>
+#include <qo/core/Allocator.h>
+#include <qo/core/AutoPtr.h>
+#include <qo/core/ResourcesBinder.h>
 #include <qo/iface/adaptor/jsonws/Backlog.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
@@ -45,7 +47,7 @@ public:
 /// The hub between this process and its peers: knows the connections, what is pending on each of them, and who here
 /// serves or uses which interface.
 ///
-///     auto task = JsonWsCommunicationTask::create(agent);
+///     auto task = JsonWsCommunicationTask::create(resources);
 ///     task->addWebsocketServer(22529);
 ///     task->addWebsocketClient("ws://192.168.0.1:22530");
 ///     task->registerFacade(facade);
@@ -57,8 +59,10 @@ public:
 class JsonWsCommunicationTask final : public std::enable_shared_from_this<JsonWsCommunicationTask>,
                                       private IConnectionUser {
 public:
-    /// Providers follow the availability of their implementations on the agent.
-    static std::shared_ptr<JsonWsCommunicationTask> create(core::Agent agent, const EndpointLimits& endpointLimits = {},
+    /// The task and its providers are allocated from the model. Providers follow the availability of their
+    /// implementations on the agent. Throws std::bad_alloc.
+    static std::shared_ptr<JsonWsCommunicationTask> create(const core::ResourcesBinder& resources,
+                                                           const EndpointLimits& endpointLimits = {},
                                                            const BacklogLimits& backlogLimits = {});
     ~JsonWsCommunicationTask();
 
@@ -73,7 +77,7 @@ public:
     /// Says goodbye to all peers. Pending calls end as not processed, subscriptions end, nothing is sent any more.
     void finish();
 
-    const core::Agent& agent() const { return m_Agent; }
+    const core::ResourcesBinder& resources() const { return m_Resources; }
 
     /// Offers an interface to the peers. False when its component and interface are served already.
     bool registerProvider(std::shared_ptr<ProviderBase> provider);
@@ -86,10 +90,10 @@ public:
 
     /// Keep `operation` alive until the handler is gone.
     bool callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
-                    std::unique_ptr<IMethodCallResultHandler> handler);
+                    core::AutoPtr<IMethodCallResultHandler> handler);
     /// Also false when the connection holds a registration for this attribute; that one stays.
     bool registerSignal(ConnectionId connection, const MessageAddress& attribute,
-                        std::shared_ptr<ISignalReceiveHandler> handler);
+                        core::AutoPtr<ISignalReceiveHandler> handler);
     /// Doesn't call the handler. Also false without a registration.
     bool unregisterSignal(ConnectionId connection, const MessageAddress& attribute);
 
@@ -105,21 +109,24 @@ public:
     std::vector<std::shared_ptr<Facade>> facades() const;
 
 private:
+    template <class>
+    friend class core::Allocator;
+
     struct Request {
         const MessageAddress* operation;  // kept alive by who called
-        std::unique_ptr<IMethodCallResultHandler> handler;
+        core::AutoPtr<IMethodCallResultHandler> handler;
     };
     struct Connection {
         std::shared_ptr<IMessageQueue> queue;
         std::shared_ptr<Backlog> backlog;
         std::map<std::uint32_t, Request> requests;  // that the peer has yet to answer, by token
-        std::map<MessageAddress, std::shared_ptr<ISignalReceiveHandler>> subscriptions;
+        std::map<MessageAddress, core::AutoPtr<ISignalReceiveHandler>> subscriptions;
     };
     struct Incoming;
     struct Loggable;
     using ProviderKey = std::pair<std::string, std::string>;  // component, interface
 
-    JsonWsCommunicationTask(core::Agent agent, const EndpointLimits& endpointLimits,
+    JsonWsCommunicationTask(const core::ResourcesBinder& resources, const EndpointLimits& endpointLimits,
                             const BacklogLimits& backlogLimits);
 
     ConnectionId connectionOpened(std::shared_ptr<IMessageQueue> queue) override;
@@ -137,8 +144,8 @@ private:
     void warnUnexpected(const Incoming& incoming);
 
     std::shared_ptr<ProviderBase> findProvider(const std::string& component, const std::string& interface) const;
-    std::unique_ptr<IMethodCallResultHandler> takeCall(const Incoming& incoming);
-    std::shared_ptr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
+    core::AutoPtr<IMethodCallResultHandler> takeCall(const Incoming& incoming);
+    core::AutoPtr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
     Backlog::Entry admit(const Incoming& incoming);
     void push(ConnectionId connection, IMessageQueue& queue, std::string text) const;
     std::string loggable(const std::string& text) const;
@@ -146,11 +153,11 @@ private:
     const base::log::ContextStandard m_Log{typeid(JsonWsCommunicationTask)};
     const base::log::ContextStandard m_MessageLog{typeid(JsonWsCommunicationTask), "msg"};
     Complaints m_Complaints;
-    const core::Agent m_Agent;
+    const core::ResourcesBinder m_Resources;
     const EndpointLimits m_EndpointLimits;
     const BacklogLimits m_BacklogLimits;
     const Backlog::Total m_BacklogOfAll = std::make_shared<std::atomic<std::size_t>>(0);
-    const std::unique_ptr<ExternalServiceHandler> m_ExternalServices;
+    const std::shared_ptr<ExternalServiceHandler> m_ExternalServices;
     std::shared_ptr<InterfaceStatusProvider> m_InterfaceStatus;  // constant after create
 
     std::atomic<std::uint32_t> m_LastToken{0};

@@ -4,7 +4,8 @@
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/Subscription.h>
-#include <qo/core/Agent.h>
+#include <qo/core/Allocator.h>
+#include <qo/core/ResourcesBinder.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/ProviderBase.h>
 #include <qo/iface/adaptor/jsonws/ServedInterface.h>
@@ -34,6 +35,7 @@ class Provider final : public ProviderBase,
                        public comm::ISubscriber,
                        public std::enable_shared_from_this<Provider> {
 public:
+    /// The provider, its calls and its subscriptions are allocated from the task's model. Throws std::bad_alloc.
     static std::shared_ptr<Provider> create(const std::shared_ptr<JsonWsCommunicationTask>& task,
                                             const ServedInterface& type, comm::DynamicProxy implementation,
                                             std::string component);
@@ -43,6 +45,8 @@ public:
     std::vector<std::string> secretNames() const override;
 
 private:
+    template <class>
+    friend class core::Allocator;
     class Request;
 
     struct Attribute {
@@ -56,7 +60,7 @@ private:
              comm::DynamicProxy implementation, std::string component);
 
     void availabilityChanged(bool available) override;
-    void valueArrived(const comm::SubscriptionLink& link, const core::Ref<const comm::Value>& value) override;
+    void valueArrived(const comm::SubscriptionLink& link, const core::RefCountedPtr<const comm::Value>& value) override;
     void subscriptionEnded(const comm::SubscriptionLink& link) override;
 
     Outcome request(const std::string& method, JsonView args, const JsonText& token, ConnectionId connection,
@@ -71,7 +75,8 @@ private:
     bool removeClient(std::size_t attribute, ConnectionId connection);
 
     const ServedInterface& m_Type;
-    const core::Agent m_Agent;  // the task's, for changes of availability
+    const core::Agent m_Agent;                // the task's, for changes of availability
+    const core::ResourcesBinder m_Resources;  // without an agent: answers and values are sent where they are given
     const comm::DynamicProxy m_Implementation;
     const std::vector<MessageAddress> m_Operations;  // in the order of the type's tables
     const std::vector<MessageAddress> m_Attributes;

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <qo/core/memory/Control.h>
+#include <qo/core/memory/Model.h>
+
+#include <cstddef>
+#include <memory>
+#include <new>
+#include <utility>
+
+namespace qo::core::memory {
+
+/// An object and its control; both are null if there is no object. It doesn't acquire or release anything.
+template <class T, class Policy>
+struct Controlled {
+    T* object = nullptr;
+    Policy* control = nullptr;
+};
+
+/// Rounds an offset in a block up to where an object of any type may start.
+constexpr std::size_t alignUp(std::size_t offset) {
+    constexpr std::size_t alignment = alignof(std::max_align_t);
+    return (offset + alignment - 1) / alignment * alignment;
+}
+
+namespace control::inplacement {
+
+/// An in-place block: a control, followed by its object in the same allocation. `Policy` is the Implementation of
+/// control::refcounted, control::explicit_ or control::unique.
+///
+///     using Block = control::inplacement::Untyped<control::unique::Implementation>;
+///     const auto clock = Block::create<Clock>(model, timeZone);
+///     ...
+///     control::unique::destroy(clock.control);
+///
+/// For a reference-counted object, use core::makeRefCounted().
+template <class Policy>
+class Untyped final : public Policy {
+public:
+    /// Constructs a T from the arguments. If the model is null or has no memory, the result is null and the arguments
+    /// are left as they were. If the constructor throws, the block is freed.
+    template <class T, class... Arguments>
+    static Controlled<T, Policy> create(Model* model, Arguments&&... arguments) {
+        return createSized<T>(model, sizeof(T), [&](std::byte* storage, Policy& /*control*/) {
+            return ::new (storage) T(std::forward<Arguments>(arguments)...);
+        });
+    }
+
+    /// The same for an object that keeps more data behind itself, or needs to know its control.
+    /// `construct(storage, control)` gets `size` bytes, constructs the T in them and returns its address.
+    template <class T, class Construct>
+    static Controlled<T, Policy> createSized(Model* model, std::size_t size, const Construct& construct) {
+        static_assert(alignof(T) <= alignof(std::max_align_t));
+        constexpr std::size_t header = alignUp(sizeof(Untyped));
+        void* const memory = model ? model->allocate(header + size, alignof(std::max_align_t)) : nullptr;
+        if (!memory) {
+            return {};
+        }
+        std::unique_ptr<Untyped, Destroyer> block(::new (memory) Untyped(model));
+        T* const object = construct(static_cast<std::byte*>(memory) + header, *block);
+        block->m_Object = object;
+        block->m_Destroy = [](void* target) noexcept { static_cast<T*>(target)->~T(); };
+        return {object, block.release()};
+    }
+
+private:
+    struct Destroyer {
+        void operator()(Untyped* block) const noexcept { BlockControl::destroyBlock(block); }
+    };
+
+    explicit Untyped(Model* owner) : Policy(owner) {}
+    ~Untyped() override {
+        if (m_Object) {
+            m_Destroy(m_Object);
+        }
+    }
+
+    void* m_Object = nullptr;  // null until it has been constructed
+    void (*m_Destroy)(void* object) noexcept = nullptr;
+};
+
+}  // namespace control::inplacement
+
+}  // namespace qo::core::memory
