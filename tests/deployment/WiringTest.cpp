@@ -1,5 +1,6 @@
 #include "Components.h"
 #include "LogRecorder.h"
+#include "TestService.h"
 
 #include <DeployLog.pb.h>
 #include <gmock/gmock.h>
@@ -118,6 +119,35 @@ TEST_F(WiringTest, GivesTheFirstOfSeveralAndReportsThem) {
     EXPECT_THAT(wired(info), ElementsAre("1 " + m_Map + "<-B"));
     EXPECT_EQ(info.ambiguities(), 2);
     EXPECT_TRUE(m_Log.has("ERROR Desired 'instance:C' PROXY '" + m_Map + "' ambiguous 'instance:A'"));
+}
+
+TEST_F(WiringTest, AComponentFetchesEachOfTwoTastesByItsDefaultRole) {
+    const auto brightMap = std::make_shared<TestService>(core::Agent());
+    const auto fm = std::make_shared<Radio>();
+    const auto am = std::make_shared<Radio>();
+    m_Components["A"].publish = [&](Conjunctions& published) {
+        published.addProxy(typeid(Map), {}, "dark");
+        published.addProxy(typeid(Map), brightMap->proxy(), "bright");
+        published.addPointer(fm, "fm");
+        published.addPointer(am, "am");
+    };
+    m_Components["B"].desires = [](Desires& desires) {
+        desires.addProxy(typeid(Map), "dark");
+        desires.addProxy(typeid(Map), "bright");
+        desires.addPointer<Radio>("fm");
+        desires.addPointer<Radio>("am");
+    };
+    m_Components["B"].assign = [&](const Conjunctions& wired) {
+        EXPECT_TRUE(wired.getProxy(typeid(Map), "bright").value().hasTarget());
+        EXPECT_FALSE(wired.getProxy(typeid(Map)).value().hasTarget()) << "the first, whatever its role";
+        EXPECT_FALSE(wired.getProxy(typeid(Map), "fm"));
+        EXPECT_EQ(wired.getPointer<Radio>("am"), am);
+        EXPECT_EQ(wired.getPointer<Radio>(), fm);
+        EXPECT_FALSE(wired.getPointer<Radio>("dark"));
+        return true;
+    };
+
+    EXPECT_EQ(deploy(R"({"Name": "A"}, {"Name": "B"})").wired_size(), 4);
 }
 
 TEST_F(WiringTest, ComparesRolesOfTheScript) {

@@ -17,23 +17,24 @@ const char* kindName(Kind kind) {
 }
 
 template <class T>
-const T* Conjunctions::find(const std::string& name) const {
+const T* Conjunctions::find(const std::string& name, const std::string& defaultRole) const {
     for (const Conjunction& entry : m_Entries) {
         const T* value = std::get_if<T>(&entry.getValue());
-        if (value && entry.getName() == name) {
+        if (value && entry.getName() == name && (defaultRole.empty() || entry.getDefaultRole() == defaultRole)) {
             return value;
         }
     }
     return nullptr;
 }
 
-std::optional<comm::DynamicProxy> Conjunctions::getProxy(const std::type_info& interface) const {
-    const auto* proxy = find<comm::DynamicProxy>(interface.name());
+std::optional<comm::DynamicProxy> Conjunctions::getProxy(const std::type_info& interface,
+                                                         const std::string& defaultRole) const {
+    const auto* proxy = find<comm::DynamicProxy>(interface.name(), defaultRole);
     return proxy ? std::make_optional(*proxy) : std::nullopt;
 }
 
-std::shared_ptr<void> Conjunctions::getPointer(const std::type_info& type) const {
-    const auto* pointer = find<std::shared_ptr<void>>(type.name());
+std::shared_ptr<void> Conjunctions::getPointer(const std::type_info& type, const std::string& defaultRole) const {
+    const auto* pointer = find<std::shared_ptr<void>>(type.name(), defaultRole);
     return pointer ? *pointer : nullptr;
 }
 

@@ -54,7 +54,8 @@ private:
 ///     published.addProxy(typeid(mgr::Map), m_ProxyMaster.proxyTo(m_Facade));
 ///     m_Task = wired.getPointer<JsonWsCommunicationTask>();
 ///
-/// A getter returns the first match, or nothing. Not thread-safe.
+/// A getter returns the first match, or nothing. A default role that isn't empty selects among proxies or pointers of
+/// the same type. Not thread-safe.
 class Conjunctions {
 public:
     void add(Conjunction conjunction) { m_Entries.push_back(std::move(conjunction)); }
@@ -66,10 +67,11 @@ public:
         add({typeid(T).name(), std::shared_ptr<void>(std::move(object)), std::move(defaultRole)});
     }
 
-    std::optional<comm::DynamicProxy> getProxy(const std::type_info& interface) const;
+    std::optional<comm::DynamicProxy> getProxy(const std::type_info& interface,
+                                               const std::string& defaultRole = {}) const;
     template <class T>
-    std::shared_ptr<T> getPointer() const {
-        return std::static_pointer_cast<T>(getPointer(typeid(T)));
+    std::shared_ptr<T> getPointer(const std::string& defaultRole = {}) const {
+        return std::static_pointer_cast<T>(getPointer(typeid(T), defaultRole));
     }
     core::Agent getAgent(const std::string& name) const;
     std::optional<std::string> getString(const std::string& name) const;
@@ -83,8 +85,8 @@ public:
 
 private:
     template <class T>
-    const T* find(const std::string& name) const;
-    std::shared_ptr<void> getPointer(const std::type_info& type) const;
+    const T* find(const std::string& name, const std::string& defaultRole = {}) const;
+    std::shared_ptr<void> getPointer(const std::type_info& type, const std::string& defaultRole) const;
 
     std::vector<Conjunction> m_Entries;
 };
@@ -110,8 +112,8 @@ public:
         add({Kind::Proxy, interface.name(), std::move(taste)});
     }
     template <class T>
-    void addPointer() {
-        add({Kind::Pointer, typeid(T).name(), {}});
+    void addPointer(std::string taste = {}) {
+        add({Kind::Pointer, typeid(T).name(), std::move(taste)});
     }
     /// The agent of that name; created if there is none.
     void addAgent(std::string name, bool threadPool = false) {
