@@ -139,9 +139,21 @@ TEST_F(ClientTest, AvailabilityComesOnceAlsoWhenItArrivesWhileAListenerIsAdded) 
     }
 }
 
+/// Delivers at once, as any listener does, and counts how often it was asked to.
+class Counting final : public Listener {
+public:
+    std::atomic<int> drains{0};
+
+private:
+    void drain(Sdk* source) override {
+        ++drains;
+        Listener::drain(source);
+    }
+};
+
 TEST_F(ClientTest, ListenersHearTheSameUntilOneIsRemovedAlsoByAnother) {
     auto* const client = createReady();
-    Listener listeners[2];  // served in the order of their addresses
+    Counting listeners[2];  // served in the order of their addresses
     for (auto& listener : listeners) {
         client->addListener(&listener);
     }
@@ -157,10 +169,12 @@ TEST_F(ClientTest, ListenersHearTheSameUntilOneIsRemovedAlsoByAnother) {
     EXPECT_EQ(heard, listeners[1].take());
 
     listeners[0].events.hook = [&](const std::string&) { client->removeListener(&listeners[1]); };
+    listeners[1].drains = 0;
     m_Provider->publish(dbVersion, Records::DBVersionStatus{"B"});
     m_Runtime.settle();
     EXPECT_EQ(Strings{"value B"}, listeners[0].take());
     EXPECT_EQ(Strings{}, listeners[1].take());
+    EXPECT_EQ(0, listeners[1].drains) << "a listener may be deleted as soon as it has been removed";
     client->release();
 }
 
@@ -238,8 +252,25 @@ TEST_F(ClientTest, AListenerMayDeliverItsCallbacksItself) {
     EXPECT_FALSE(client->deliverNext(&listener));
     EXPECT_FALSE(client->deliverNext(&listener));
     EXPECT_EQ((Strings{"answered 1 ", "answered 2 ", "answered 1 "}), listener.take());
-    client->GetVersion(&one);
-    m_Runtime.settle();
+
+    // A long queue that grows again before it is empty is compacted on the way.
+    std::vector<int> contexts(1000);
+    Strings expected;
+    for (int round = 0; round < 4; ++round) {
+        for (int call = 0; call < 250; ++call) {
+            int& context = contexts[expected.size()];
+            context = static_cast<int>(expected.size());
+            expected.push_back("answered " + std::to_string(context) + " ");
+            client->GetVersion(&context);
+        }
+        m_Runtime.settle();
+        for (int call = 0; call < 200; ++call) {
+            ASSERT_TRUE(client->deliverNext(&listener));
+        }
+    }
+    while (client->deliverNext(&listener)) {
+    }
+    EXPECT_EQ(expected, listener.take());
     EXPECT_EQ(2, listener.drains);
     client->release();
 }
