@@ -17,6 +17,7 @@
 #include <atomic>
 #include <fstream>
 #include <functional>
+#include <iterator>
 #include <memory>
 #include <thread>
 #include <type_traits>
@@ -42,6 +43,13 @@ constexpr std::chrono::seconds patience(30);
 
 std::size_t allocatedBytes() {
     return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : mallinfo2().uordblks;
+}
+
+Strings linesWith(const std::string& text, const Strings& lines) {
+    Strings found;
+    std::copy_if(lines.begin(), lines.end(), std::back_inserter(found),
+                 [&](const std::string& line) { return line.find(text) != std::string::npos; });
+    return found;
 }
 
 class Visitor final : public Navigation::IListener {
@@ -365,6 +373,78 @@ TEST_F(LibraryTest, SaysInALineWhatIsSetUpWrongly) {
         EXPECT_EQ(row.message, m_Log->waitFor(row.message));
         m_Library.stop();
     }
+}
+
+TEST_F(LibraryTest, OnlyAJsonFacadeWithoutItsTaskFailsTheWiring) {
+    const struct {
+        const char* lack;
+        const char* managers;
+        int result;
+        Strings lines;
+    } table[] = {
+        {"no task", R"("JsonWsFacadeBLLifecycle")", 14, {"ERROR assign incomplete: instance:JsonWsFacadeBLLifecycle"}},
+        {"no task", R"("JsonWsProviderBLVicsOnHorizon")", 0, {}},
+        {"no proxy", R"("JsonWsCommunication", "JsonWsProviderBLVicsOnHorizon")", 0, {"WARN assign failed"}},
+        {"no proxy", R"("FCallCppProviderBLVicsOnHorizon")", 0, {"WARN assign failed"}},
+        {"no proxy", R"("FCallCppProviderSDKLifecycle")", 0, {"WARN assign failed"}},
+    };
+    for (const auto& row : table) {
+        SCOPED_TRACE(std::string(row.lack) + " for " + row.managers);
+        m_Library.stop();
+        restoreLog();
+        writeScript(row.managers);
+        EXPECT_EQ(row.result, m_Library.start());
+        EXPECT_EQ(row.lines, linesWith("assign ", m_Log->take()));
+    }
+
+    // The last one still serves its getter, with objects that are never available.
+    auto* const navigation = m_Library.getLifecycle();
+    ASSERT_NE(nullptr, navigation);
+    Visitor visitor;
+    navigation->addListener(&visitor);
+    navigation->GetVersion(nullptr);
+    m_Library.stop();
+    navigation->release();
+    EXPECT_EQ(Strings{}, visitor.events.take());
+}
+
+TEST_F(LibraryTest, DeploysAllManagersAtOnceAndUsesTheFirstOfTwoFacades) {
+    const Strings ofServed{"FCallCppFacadeSDK", "FCallCppProviderBL", "JsonWsProviderBL"};
+    const Strings jsonFirst{"JsonWsFacadeBL", "FCallCppFacadeBL", "FCallCppProviderSDK"};
+    const Strings jsonSecond{"FCallCppFacadeBL", "JsonWsFacadeBL", "FCallCppProviderSDK"};
+    TrafficService service;
+    m_Library.setVicsOnHorizonImplementation(&service);
+    for (const Strings& ofCalled : {jsonFirst, jsonSecond}) {
+        SCOPED_TRACE(ofCalled.front() + " first");
+        std::string managers = R"("JsonWsCommunication", "SystemInformationServer", "LogFactories")";
+        std::size_t facades = 0;
+        for (const sample::Interface& interface : sample::protocol()) {
+            for (const std::string& kind : interface.isServedByApplication ? ofServed : ofCalled) {
+                managers += ", \"" + kind + sample::memberOf(interface.name) + '"';
+            }
+            facades += interface.isServedByApplication ? 0 : 2;
+        }
+        restoreLog();
+        writeScript(managers);
+        m_Log->take();
+        EXPECT_EQ(0, m_Library.start());
+        const Strings lines = m_Log->take();
+        EXPECT_EQ(lines, linesWith("' ambiguous '", lines)) << "nothing is missing";
+        EXPECT_EQ(facades, lines.size());
+
+        // When the application has answered, the library has also read which interfaces the business logic offers.
+        EXPECT_TRUE(m_Peer.waitForMessage("request", "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces"));
+        const auto library = m_Peer.waitForInterface(Service);
+        EXPECT_EQ(42, registerClient(library));
+        Visitor visitor;
+        auto* const navigation = m_Library.getLifecycle();
+        navigation->addListener(&visitor);
+        m_Library.stop();
+        navigation->release();
+        EXPECT_EQ(ofCalled == jsonFirst ? (Strings{"available", "unavailable"}) : Strings{}, visitor.events.take());
+        EXPECT_TRUE(m_Peer.waitForClose(library));
+    }
+    m_Library.setVicsOnHorizonImplementation(nullptr);
 }
 
 TEST_F(LibraryTest, NamesTheRightComponentAlsoWhenItsInterfaceComesLater) {
