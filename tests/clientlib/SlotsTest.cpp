@@ -1,5 +1,6 @@
-// Applications are compiled against the order of virtual functions. If a test here fails, all that were built before
-// would call the wrong ones: undo the change, not the test.
+// Applications are compiled against the order of virtual functions, and call the wrong ones after a change of it. Each
+// list here is that order as it was last published, so that it changes only on purpose. One interface stands for the
+// layout of all; the walk compares the order of their operations and attributes with the protocol files.
 
 #include <qo/base/log/IContextLogging.h>
 #include <qo/sdk/DuvodarUD.h>
@@ -9,6 +10,8 @@
 
 #include <cstdint>
 #include <cstring>
+#include <sstream>
+#include <string>
 
 namespace {
 
@@ -22,57 +25,80 @@ std::size_t slotOf(Function function) {
     return offset / sizeof(void*);
 }
 
-template <class... Function>
-void expectSlots(std::size_t first, Function... function) {
+/// Its own function gets the first slot that the class doesn't use.
+template <class Class>
+struct Extended : Class {
+    virtual void end() = 0;
+};
+
+template <class Class, class... Function>
+void expectSlots(int line, const char* names, std::size_t first, Function... function) {
+    const char* const advice =
+        "\nIf you didn't mean to change the SDK, undo the change. If you did, make the list at this line match the "
+        "header, and have all applications compiled again.";
+    std::istringstream list(names);
     std::size_t expected = first;
     for (const std::size_t slot : {slotOf(function)...}) {
-        EXPECT_EQ(expected++, slot);
+        std::string name;
+        std::getline(list >> std::ws, name, ',');
+        if (slot != expected) {
+            ADD_FAILURE_AT(__FILE__, line) << name << " has moved from slot " << expected << " to " << slot << advice;
+            return;
+        }
+        ++expected;
+    }
+    if (slotOf(&Extended<Class>::end) != expected) {
+        ADD_FAILURE_AT(__FILE__, line) << "A virtual function has been added after the last one of the list" << advice;
     }
 }
 
+/// Expects these to be all virtual functions of the class, in their order, from the slot `first` on.
+#define EXPECT_SLOTS(Class, first, ...) expectSlots<Class>(__LINE__, #__VA_ARGS__, first, __VA_ARGS__)
+
 TEST(Slots, OfTheSdkObject) {
     using Sdk = qo::sdk::DuvodarUDImpl;
-    expectSlots(
-        afterDestructor, &Sdk::initialize, &Sdk::addCommandLine, &Sdk::addArguments, &Sdk::addConfigFile, &Sdk::start,
-        &Sdk::stop, &Sdk::getDestinationMemory, &Sdk::getEngineering, &Sdk::getFreeTextSearch, &Sdk::getGuidance,
-        &Sdk::getLifecycle, &Sdk::getLocationInput, &Sdk::getMap, &Sdk::getNavDataUpdate, &Sdk::getPOI,
-        &Sdk::getPosition, &Sdk::getRouting, &Sdk::getRouteInfosExtension, &Sdk::getSafetyExtension, &Sdk::getSpeech,
-        &Sdk::getTraffic, &Sdk::getTrafficInfoExtension, &Sdk::getNaviCloud, &Sdk::getEtcExtension, &Sdk::getEvCsPPoi,
-        &Sdk::getNavMiddleware, &Sdk::getWrapperControl, &Sdk::getWrapperKeyboardControl, &Sdk::getWrapperPopupControl,
-        &Sdk::getWrapperBluetoothControl, &Sdk::getWrapperCanControl, &Sdk::getWrapperCcfControl, &Sdk::getAdas,
-        &Sdk::getHomeTile, &Sdk::getWrapperVicsFM, &Sdk::getCluster, &Sdk::setVicsOnHorizonImplementation,
-        &Sdk::setExtCanMsgServiceImplementation, &Sdk::setExtHallImplementation,
+    EXPECT_SLOTS(
+        Sdk, afterDestructor, &Sdk::initialize, &Sdk::addCommandLine, &Sdk::addArguments, &Sdk::addConfigFile,
+        &Sdk::start, &Sdk::stop, &Sdk::getDestinationMemory, &Sdk::getEngineering, &Sdk::getFreeTextSearch,
+        &Sdk::getGuidance, &Sdk::getLifecycle, &Sdk::getLocationInput, &Sdk::getMap, &Sdk::getNavDataUpdate,
+        &Sdk::getPOI, &Sdk::getPosition, &Sdk::getRouting, &Sdk::getRouteInfosExtension, &Sdk::getSafetyExtension,
+        &Sdk::getSpeech, &Sdk::getTraffic, &Sdk::getTrafficInfoExtension, &Sdk::getNaviCloud, &Sdk::getEtcExtension,
+        &Sdk::getEvCsPPoi, &Sdk::getNavMiddleware, &Sdk::getWrapperControl, &Sdk::getWrapperKeyboardControl,
+        &Sdk::getWrapperPopupControl, &Sdk::getWrapperBluetoothControl, &Sdk::getWrapperCanControl,
+        &Sdk::getWrapperCcfControl, &Sdk::getAdas, &Sdk::getHomeTile, &Sdk::getWrapperVicsFM, &Sdk::getCluster,
+        &Sdk::setVicsOnHorizonImplementation, &Sdk::setExtCanMsgServiceImplementation, &Sdk::setExtHallImplementation,
         &Sdk::setExtHallPropertiesImplementation, &Sdk::setNavigationExtAgentImplementation, &Sdk::setContextLogging,
         &Sdk::getVersion, &Sdk::setLocationImplementation, &Sdk::setSpeechServiceImplementation);
 }
 
 TEST(Slots, OfTheLog) {
     using Registry = qo::base::log::IContextLogging;
-    expectSlots(afterDestructor, &Registry::registerContext, &Registry::announceContext, &Registry::hashSeed,
-                &Registry::logFormatV, &Registry::logText, &Registry::logBinary, &Registry::addContext,
-                &Registry::findContextId, &Registry::findContextName, &Registry::listContexts,
-                &Registry::getAnnounceTime, &Registry::setAnnounceTime, &Registry::setPattern, &Registry::matchPattern,
-                &Registry::clearPatterns, &Registry::listPatterns, &Registry::addInstance, &Registry::removeInstance,
-                &Registry::reapplyPatterns, &Registry::listInstances);
+    EXPECT_SLOTS(Registry, afterDestructor, &Registry::registerContext, &Registry::announceContext, &Registry::hashSeed,
+                 &Registry::logFormatV, &Registry::logText, &Registry::logBinary, &Registry::addContext,
+                 &Registry::findContextId, &Registry::findContextName, &Registry::listContexts,
+                 &Registry::getAnnounceTime, &Registry::setAnnounceTime, &Registry::setPattern, &Registry::matchPattern,
+                 &Registry::clearPatterns, &Registry::listPatterns, &Registry::addInstance, &Registry::removeInstance,
+                 &Registry::reapplyPatterns, &Registry::listInstances);
 
     using Context = qo::base::log::IContext;
-    expectSlots(afterDestructor, &Context::logFormat, &Context::logFormatV, &Context::logBinary, &Context::emitFormat,
-                &Context::emitText, &Context::emitBinary, &Context::getName, &Context::applyPatterns);
+    EXPECT_SLOTS(Context, afterDestructor, &Context::logFormat, &Context::logFormatV, &Context::logBinary,
+                 &Context::emitFormat, &Context::emitText, &Context::emitBinary, &Context::getName,
+                 &Context::applyPatterns);
 }
 
 TEST(Slots, OfAnInterfaceAndItsListener) {
     using Adas = qo::sdk::com::corvane::framework::Adas;
-    expectSlots(0, &Adas::GetDcmFatigueAlert, &Adas::GetDcmNearbyRestAreas, &Adas::subscribeDcmFatigueState,
-                &Adas::unsubscribeDcmFatigueState, &Adas::subscribeTrafficJamPilot, &Adas::unsubscribeTrafficJamPilot,
-                &Adas::release, &Adas::addListener, &Adas::removeListener, &Adas::deliverNext);
+    EXPECT_SLOTS(Adas, 0, &Adas::GetDcmFatigueAlert, &Adas::GetDcmNearbyRestAreas, &Adas::subscribeDcmFatigueState,
+                 &Adas::unsubscribeDcmFatigueState, &Adas::subscribeTrafficJamPilot, &Adas::unsubscribeTrafficJamPilot,
+                 &Adas::release, &Adas::addListener, &Adas::removeListener, &Adas::deliverNext);
 
     using Listener = Adas::IListener;
-    expectSlots(0, &Listener::onGetDcmFatigueAlertAnswered, &Listener::onGetDcmFatigueAlertRefused,
-                &Listener::onGetDcmFatigueAlertReleased, &Listener::onGetDcmNearbyRestAreasAnswered,
-                &Listener::onGetDcmNearbyRestAreasRefused, &Listener::onGetDcmNearbyRestAreasReleased,
-                &Listener::onDcmFatigueStateChanged, &Listener::onDcmFatigueStateClosed,
-                &Listener::onTrafficJamPilotChanged, &Listener::onTrafficJamPilotClosed, &Listener::onAvailable,
-                &Listener::onUnavailable, &Listener::drain);
+    EXPECT_SLOTS(Listener, 0, &Listener::onGetDcmFatigueAlertAnswered, &Listener::onGetDcmFatigueAlertRefused,
+                 &Listener::onGetDcmFatigueAlertReleased, &Listener::onGetDcmNearbyRestAreasAnswered,
+                 &Listener::onGetDcmNearbyRestAreasRefused, &Listener::onGetDcmNearbyRestAreasReleased,
+                 &Listener::onDcmFatigueStateChanged, &Listener::onDcmFatigueStateClosed,
+                 &Listener::onTrafficJamPilotChanged, &Listener::onTrafficJamPilotClosed, &Listener::onAvailable,
+                 &Listener::onUnavailable, &Listener::drain);
 }
 
 }  // namespace
