@@ -1,5 +1,5 @@
-// Writes the classes and tables that Side.h describes:
-//     walk_emitter <output> <catalogue> <definitions...>
+// Writes the classes and tables that Side.h describes, or the table that Relay.h describes:
+//     walk_emitter sides|relays <output> <catalogue> <definitions...>
 
 #include <Model.h>
 #include <Names.h>
@@ -14,7 +14,7 @@ namespace {
 
 using namespace idlgen;
 
-constexpr std::string_view sourceText = R"(
+constexpr std::string_view sidesText = R"(
 // Made by tests/walk/Emitter.cpp from all definitions.
 #include "Side.h"
 
@@ -62,6 +62,36 @@ private:
         }
     }
 };)";
+
+constexpr std::string_view relaysText = R"(
+// Made by tests/walk/Emitter.cpp from all definitions.
+#include "Relay.h"
+
+${includes}
+
+namespace walk {
+
+namespace fcallcpp = qo::iface::adaptor::fcallcpp;
+
+const std::vector<Relay>& relays() {
+    static const std::vector<Relay> all{
+        ${relays}
+    };
+    return all;
+}
+
+}  // namespace walk
+)";
+
+constexpr std::string_view relayIncludesText = R"(
+#include <qo/iface/adaptor/fcallcpp/${path}Client.h>
+#include <qo/iface/adaptor/fcallcpp/${path}Facade.h>
+#include <qo/iface/adaptor/jsonws/${path}.h>)";
+
+constexpr std::string_view relayText = R"(
+{jsonws::${package}::${name}Provider,
+ jsonws::${package}::${name}Facade,
+ joinCalls<fcallcpp::${package}::create${name}Facade, fcallcpp::${package}::create${name}Client>},)";
 
 /// A function of an interface or of its listener.
 struct Function {
@@ -160,7 +190,7 @@ std::string side(const Definition& interface) {
                            {"cases", joinTexts(cases, "\n")}});
 }
 
-std::string source(const Model& model) {
+std::string sidesSource(const Model& model) {
     std::vector<std::string> includes;
     std::vector<std::string> sides;
     std::vector<std::string> definitions;
@@ -176,9 +206,21 @@ std::string source(const Model& model) {
                       {"name", definition.name}}));
         }
     }
-    return fill(sourceText, {{"includes", joinTexts(includes, "\n")},
-                             {"sides", joinTexts(sides, "\n\n")},
-                             {"definitions", joinTexts(definitions, "\n")}});
+    return fill(sidesText, {{"includes", joinTexts(includes, "\n")},
+                            {"sides", joinTexts(sides, "\n\n")},
+                            {"definitions", joinTexts(definitions, "\n")}});
+}
+
+std::string relaysSource(const Model& model) {
+    std::vector<std::string> includes;
+    std::vector<std::string> relays;
+    for (const Definition& definition : model.definitions()) {
+        if (definition.isInterface) {
+            includes.push_back(fill(relayIncludesText, {{"path", path(definition)}}));
+            relays.push_back(fill(relayText, {{"package", packageSpace(definition)}, {"name", definition.name}}));
+        }
+    }
+    return fill(relaysText, {{"includes", joinTexts(includes, "\n")}, {"relays", joinTexts(relays, "\n")}});
 }
 
 std::string readFile(const char* name) {
@@ -189,20 +231,22 @@ std::string readFile(const char* name) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-    if (count < 4) {
-        std::cerr << "usage: walk_emitter <output> <catalogue> <definitions...>\n";
+    const std::string_view kind = count < 5 ? "" : arguments[1];
+    if (kind != "sides" && kind != "relays") {
+        std::cerr << "usage: walk_emitter sides|relays <output> <catalogue> <definitions...>\n";
         return 2;
     }
     std::vector<Definition> definitions;
-    for (int index = 3; index < count; ++index) {
+    for (int index = 4; index < count; ++index) {
         definitions.push_back(readDefinition(arguments[index], readFile(arguments[index])));
     }
-    const Model model(std::move(definitions), readCatalogue(arguments[2], readFile(arguments[2])));
+    const Model model(std::move(definitions), readCatalogue(arguments[3], readFile(arguments[3])));
     if (!model.problems().empty()) {
         throw model.problems().front();
     }
-    if (!(std::ofstream(arguments[1], std::ios::binary) << source(model) << std::flush)) {
-        std::cerr << "can't write " << arguments[1] << '\n';
+    const std::string source = kind == "sides" ? sidesSource(model) : relaysSource(model);
+    if (!(std::ofstream(arguments[2], std::ios::binary) << source << std::flush)) {
+        std::cerr << "can't write " << arguments[2] << '\n';
         return 1;
     }
     return 0;

@@ -3,6 +3,7 @@
 // or more, through the shared library with the sample's configuration and a real socket, and what arrives at the far
 // side is compared member by member with what was sent.
 
+#include "Exchange.h"
 #include "Side.h"
 
 #include <qo/sdk/createDuvodarUD.h>
@@ -26,64 +27,10 @@ using sample::Operation;
 using sample::Type;
 using testing::AssertionResult;
 
-AssertionResult isNothing(const Differences& differences) {
-    if (differences.empty()) {
-        return testing::AssertionSuccess();
-    }
-    auto failure = testing::AssertionFailure();
-    for (const std::string& line : differences) {
-        failure << '\n' << line;
-    }
-    return failure;
-}
-
-/// Both values have to be of the type.
-void compareValues(const Type& type, const Json::Value& sent, const Json::Value& arrived, const std::string& place,
-                   Differences& differences) {
-    const bool isChoice = type.kind == Type::Variant && sent.getMemberNames() == arrived.getMemberNames();
-    if (type.kind == Type::Record || isChoice) {
-        for (const auto& [name, memberType] : type.members) {
-            if (sent.isMember(name)) {
-                compareValues(*memberType, sent[name], arrived[name], place + '.' + name, differences);
-            }
-        }
-    } else if (type.kind == Type::List && sent.size() == arrived.size()) {
-        for (Json::ArrayIndex index = 0; index < sent.size(); ++index) {
-            compareValues(*type.members[0].type, sent[index], arrived[index], place + '[' + std::to_string(index) + ']',
-                          differences);
-        }
-    } else if (type.kind == Type::Map && sent.size() == arrived.size()) {
-        for (const Json::Value& pair : sent) {
-            const std::string there = place + '[' + pair[0].asString() + ']';
-            const auto found = std::find_if(arrived.begin(), arrived.end(),
-                                            [&](const Json::Value& other) { return other[0] == pair[0]; });
-            if (found == arrived.end()) {
-                differences.push_back(there + ": didn't arrive");
-            } else {
-                compareValues(*type.members[1].type, pair[1], (*found)[1], there, differences);
-            }
-        }
-    } else if (sent != arrived && sent.toStyledString() != arrived.toStyledString()) {  // 1 may be signed or not
-        differences.push_back(place + ": sent " + sent.toStyledString() + "arrived " + arrived.toStyledString());
-    }
-}
-
-AssertionResult isSame(const Type& type, const Json::Value& sent, const Json::Value& arrived,
-                       const std::string& place) {
-    Differences differences = sample::check(type, arrived, place);
-    if (differences.empty()) {
-        compareValues(type, sent, arrived, place, differences);
-    }
-    return isNothing(differences);
-}
-
-/// What the callback of a refusal carries, as a record like the parameters of any other function.
-Type refusalOf(const Operation& operation) {
-    Type refusal;
-    if (operation.error) {
-        refusal.members.push_back({"error", operation.error});
-    }
-    return refusal;
+Role callbackOf(const Exchange& exchange) {
+    return exchange.kind == Answer::Result        ? Role::Answered
+           : exchange.kind == Answer::CustomError ? Role::Refused
+                                                  : Role::Released;
 }
 
 template <class Named>
@@ -142,48 +89,24 @@ protected:
     void call(const Operation& operation) {
         const std::string method = wireName(operation.name);
         m_Peer.onRequest(method, [](const sample::Message&) {});
-        forEachOutcome(operation,
-                       [&](const Json::Value& args, Role role, const Type& type, const Json::Value& outcome) {
-                           void* const context = reinterpret_cast<void*>(++m_LastContext);
-                           m_Side->say(function(Role::Call, operation.name), args, context);
-                           const auto request = m_Peer.waitForMessage("request", method);
-                           ASSERT_TRUE(request) << "no request came for " << method;
-                           ASSERT_TRUE(isSame(operation.args, args, request->json["args"], method));
-
-                           if (role == Role::Answered) {
-                               m_Peer.answer(*request, outcome);
-                           } else if (role == Role::Refused) {
-                               m_Peer.refuse(*request, outcome["error"]);
-                           } else {
-                               m_Peer.fail(*request, "NotProcessed");
-                           }
-                           ASSERT_TRUE(hears(role, operation.name, type, outcome));
-                           ASSERT_EQ(m_HeardContext, context) << method;
-                       });
+        for (const Exchange& exchange : exchangesOf(operation, m_ToPeer, m_ToApplication)) {
+            void* const context = reinterpret_cast<void*>(++m_LastContext);
+            m_Side->say(function(Role::Call, operation.name), exchange.args, context);
+            ASSERT_TRUE(servesRequest(m_Peer, method, exchange));
+            ASSERT_TRUE(hears(callbackOf(exchange), operation.name, exchange.type, exchange.outcome));
+            ASSERT_EQ(m_HeardContext, context) << method;
+        }
     }
 
     /// The business logic calls, in the same way.
     void serve(const Operation& operation) {
         const std::string method = wireName(operation.name);
-        forEachOutcome(operation, [&](const Json::Value& args, Role role, const Type& type,
-                                      const Json::Value& outcome) {
-            std::future<Answer> future = m_Peer.call(m_Connection, method, args);
-            ASSERT_TRUE(hears(Role::Call, operation.name, operation.args, args));
-
-            m_Side->say(function(role, operation.name), outcome, m_HeardContext);
-            ASSERT_EQ(future.wait_for(BusinessLogic::Patience), std::future_status::ready) << "no answer to " << method;
-            const Answer answer = future.get();
-            if (role == Role::Answered) {
-                ASSERT_EQ(answer.kind, Answer::Result) << method;
-                ASSERT_TRUE(isSame(type, outcome, answer.value, method));
-            } else if (role == Role::Refused) {
-                ASSERT_EQ(answer.kind, Answer::CustomError) << method;
-                ASSERT_EQ(answer.value, outcome["error"]) << method;
-            } else {
-                ASSERT_EQ(answer.kind, Answer::BuiltinError) << method;
-                ASSERT_EQ(answer.value, "NotProcessed") << method;
-            }
-        });
+        for (const Exchange& exchange : exchangesOf(operation, m_ToApplication, m_ToPeer)) {
+            std::future<Answer> answer = m_Peer.call(m_Connection, method, exchange.args);
+            ASSERT_TRUE(hears(Role::Call, operation.name, operation.args, exchange.args));
+            m_Side->say(function(callbackOf(exchange), operation.name), exchange.outcome, m_HeardContext);
+            ASSERT_TRUE(getsAnswer(answer, method, exchange));
+        }
     }
 
     /// The application subscribes and hears all examples; then each side ends a subscription.
@@ -212,9 +135,7 @@ protected:
         ASSERT_TRUE(hears(Role::Subscribe, attribute.name));
         for (const Json::Value& status : m_ToPeer.enough(attribute.status)) {
             m_Side->say(function(Role::Changed, attribute.name), status);
-            const auto message = m_Peer.waitForMessage("signal", signal);
-            ASSERT_TRUE(message) << "no signal came for " << signal;
-            ASSERT_TRUE(isSame(attribute.status, status, message->json["args"], signal));
+            ASSERT_TRUE(getsSignal(m_Peer, signal, status));
         }
         m_Peer.unregisterSignal(m_Connection, signal);
         ASSERT_TRUE(hears(Role::Unsubscribe, attribute.name));
@@ -258,27 +179,6 @@ private:
             m_Connection = m_Peer.waitForInterface(GetParam());
             ASSERT_NE(m_Connection, 0u) << "it isn't offered; does deploy.json list its managers?";
         }
-    }
-
-    /// Calls `exchange` with arguments, and with the role, the type and the value of the outcome that they shall have.
-    template <class Exchange>
-    void forEachOutcome(const Operation& operation, const Exchange& exchange) {
-        sample::Examples& ofCaller = m_Interface->isServedByApplication ? m_ToApplication : m_ToPeer;
-        sample::Examples& ofServer = m_Interface->isServedByApplication ? m_ToPeer : m_ToApplication;
-        const std::vector<Json::Value> args = ofCaller.enough(operation.args);
-        std::size_t calls = 0;
-        const auto exchangeAll = [&](Role role, const Type& type) {
-            for (const Json::Value& outcome : ofServer.enough(type)) {
-                if (!HasFatalFailure()) {
-                    exchange(args[calls++ % args.size()], role, type, outcome);
-                }
-            }
-        };
-        exchangeAll(Role::Refused, refusalOf(operation));
-        exchangeAll(Role::Released, {});
-        do {
-            exchangeAll(Role::Answered, operation.result);
-        } while (calls < args.size() && !HasFatalFailure());
     }
 
     /// Whether the next thing that the library tells the application is this function, with these arguments.
@@ -344,7 +244,10 @@ TEST(SampleConfigurationTest, NamesTheTargetOfEveryCalledInterface) {
     const std::string text(std::istreambuf_iterator<char>(file), {});
     for (const Definition& definition : definitions()) {
         const std::string key = "json_facade_BL" + sample::memberOf(definition.name) + "_target";
-        EXPECT_EQ(text.find(key) != std::string::npos, !definition.isServedByApplication) << key;
+        EXPECT_EQ(text.find(key) != std::string::npos, !definition.isServedByApplication)
+            << "examples/application/navigation.cfg has a line for each interface that the application calls, and for "
+               "no other: #"
+            << key << " = DuvodarUD";
     }
 }
 

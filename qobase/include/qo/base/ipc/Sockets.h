@@ -72,20 +72,20 @@ boost::asio::ip::tcp::acceptor listenOn(boost::asio::io_context& context, std::u
 /// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made.
 template <typename Socket = boost::asio::ip::tcp::socket, typename Handler>
 void asyncAccept(boost::asio::io_context& context, boost::asio::ip::tcp::acceptor& acceptor, Handler handler) {
-    acceptor.async_wait(
-        acceptor.wait_read, [&context, &acceptor, handler = std::move(handler)](boost::system::error_code error) mutable {
-            Socket socket(context);
-            if (!error) {
-                error = detail::adopt(socket, boost::asio::ip::tcp::v4(),
-                                      ::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC));
-            }
-            // The client may have given up in the meantime.
-            if (error == boost::asio::error::would_block || error == boost::asio::error::connection_aborted) {
-                asyncAccept<Socket>(context, acceptor, std::move(handler));
-            } else {
-                handler(error, std::move(socket));
-            }
-        });
+    acceptor.async_wait(acceptor.wait_read, [&context, &acceptor,
+                                             handler = std::move(handler)](boost::system::error_code error) mutable {
+        Socket socket(context);
+        if (!error) {
+            error = detail::adopt(socket, boost::asio::ip::tcp::v4(),
+                                  ::accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC));
+        }
+        // The client may have given up in the meantime.
+        if (error == boost::asio::error::would_block || error == boost::asio::error::connection_aborted) {
+            asyncAccept<Socket>(context, acceptor, std::move(handler));
+        } else {
+            handler(error, std::move(socket));
+        }
+    });
 }
 
 /// Tries the addresses in turn, and calls `handler(error)` when one has answered or the last has failed.
