@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <optional>
 #include <string>
 
 namespace qo::core {
@@ -86,6 +87,30 @@ TEST_F(AgentsLogTest, StatisticsAndLongJobs) {
                 "DEBUG qo::core::Agents: 1/2 agent:Idle id:[0-9]+ scheduled:0 waiting:0 done:0 time:0s max:0s"),
             MatchesRegex("DEBUG qo::core::Agents: 2/2 agent:Worker id:[0-9]+ scheduled:3 waiting:0 done:2 time:" +
                          seconds + " max:" + seconds + " average:" + seconds)));
+}
+
+TEST_F(AgentsLogTest, AnExternalAgentIsUsedButNotManaged) {
+    Agents others;
+    others.start();
+    others.openStartGate();
+    m_Agents.setExternalSource([&](const std::string& name) -> std::optional<Agent> {
+        m_Events.add(name + (m_Agents.isExternal(name) ? " again" : ""));
+        return name == "Own" ? std::nullopt : std::optional(others.getOrCreate(name));
+    });
+    for (const char* name : {"Worker", "Own", "Own", "Foreign", "Foreign"}) {
+        m_Agents.getOrCreate(name);
+    }
+    EXPECT_THAT(m_Events.take(), ElementsAre("Own", "Foreign", "Foreign again"));
+    EXPECT_FALSE(m_Agents.isExternal("Own"));
+
+    EXPECT_FALSE(m_Agents.setLogThreshold("Foreign", 0ms));
+    EXPECT_FALSE(m_Agents.setWatchdogTimeout("Foreign", 0ms));
+    EXPECT_THAT(m_Logger->takeTexts(),
+                ElementsAre("WARN qo::core::Agents: can't set log threshold time for external agent 'Foreign'",
+                            "WARN qo::core::Agents: can't set watchdog for external agent 'Foreign'"));
+
+    m_Agents.stop();
+    EXPECT_TRUE(m_Agents.getOrCreate("Foreign").post(nothing));
 }
 
 TEST_F(AgentsLogTest, AStopTellsWhatItWaitsFor) {

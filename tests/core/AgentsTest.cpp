@@ -180,6 +180,48 @@ TEST_F(AgentsTest, EveryJobEndsOnceHoweverItMeetsTheStop) {
     EXPECT_EQ(ends.ran + ends.discarded, posters * jobs);
 }
 
+TEST_F(AgentsTest, AfterAResetTheSameAgentsStartAgainBehindAClosedGate) {
+    CountingJob::Ends ends;
+    Agents agents;
+    const Agent both[] = {agents.getOrCreate("One"), agents.getOrCreate("Pool", {}, 3)};
+    const auto postToBoth = [&] {
+        return both[0].post(CountingJob::make(ends)) + both[1].post(CountingJob::make(ends));
+    };
+    run(agents);
+    agents.stop();
+    EXPECT_FALSE(agents.start());
+
+    agents.reset();
+    ASSERT_TRUE(agents.start());
+    EXPECT_EQ(postToBoth(), 2);
+    agents.reset();  // also stops them
+    EXPECT_EQ(ends.discarded, 2);
+
+    run(agents);
+    EXPECT_EQ(postToBoth(), 2);
+    agents.stop();
+    EXPECT_EQ(ends.ran, 2);
+}
+
+TEST_F(AgentsTest, AResetWaitsForAJobThatHasStoppedItsOwnAgent) {
+    Events events;
+    Agents agents;
+    const Agent agent = agents.getOrCreate("Worker");
+    run(agents);
+    agent.post([&] {
+        agents.stop();
+        events.add("stopped");
+        std::this_thread::sleep_for(50ms);  // gives a second thread the chance to overtake this job
+        events.add("first job ends");
+    });
+    events.waitFor("stopped");
+    agents.reset();
+    run(agents);
+    agent.post([&] { events.add("second job"); });
+    agents.stop();
+    EXPECT_THAT(events.take(), ElementsAre("first job ends", "second job"));
+}
+
 TEST_F(AgentsTest, AJobMayEndItsOwnAgent) {
     auto agents = std::make_unique<Agents>();
     Agent agent = agents->getOrCreate("Worker");

@@ -28,6 +28,9 @@ Agents::~Agents() {
 }
 
 Agent Agents::getOrCreate(const std::string& name, milliseconds watchdogTimeout, std::uint16_t threadCount) {
+    if (const std::optional<Agent> external = askExternalSource(name)) {
+        return *external;
+    }
     Provider agent;
     bool started = true;
     {
@@ -50,6 +53,31 @@ Agent Agents::getOrCreate(const std::string& name, milliseconds watchdogTimeout,
         reportFailedStart(*agent);
     }
     return Agent(agent);
+}
+
+void Agents::setExternalSource(ExternalSource source) {
+    const std::lock_guard lock(m_Mutex);
+    m_ExternalSource.swap(source);
+}
+
+std::optional<Agent> Agents::askExternalSource(const std::string& name) {
+    std::unique_lock lock(m_Mutex);
+    if (!m_ExternalSource || m_Agents.count(name) != 0) {
+        return std::nullopt;
+    }
+    const ExternalSource source = m_ExternalSource;
+    lock.unlock();
+    std::optional<Agent> agent = source(name);
+    if (agent) {
+        const std::lock_guard again(m_Mutex);
+        m_ExternalNames.insert(name);
+    }
+    return agent;
+}
+
+bool Agents::isExternal(const std::string& name) const {
+    const std::lock_guard lock(m_Mutex);
+    return m_ExternalNames.count(name) != 0;
 }
 
 bool Agents::start() {
@@ -89,6 +117,15 @@ void Agents::stop() {
         agent->join();
     }
     agentsLog().debug("stop() done");
+}
+
+void Agents::reset() {
+    stop();
+    for (const Provider& agent : all()) {
+        agent->reset();
+    }
+    const std::lock_guard lock(m_Mutex);
+    m_State = State::Created;
 }
 
 void Agents::watchEnd(const std::vector<Provider>& agents) const {
@@ -156,7 +193,9 @@ void Agents::printStatistics() const {
 bool Agents::setWatchdogTimeout(const std::string& name, milliseconds timeout) {
     const Provider agent = find(name);
     if (!agent) {
-        agentsLog().warn("can't set watchdog for unknown agent '%s'", name.c_str());
+        agentsLog().warn(isExternal(name) ? "can't set watchdog for external agent '%s'"
+                                          : "can't set watchdog for unknown agent '%s'",
+                         name.c_str());
         return false;
     }
     agent->recorder().setWatchdogTimeout(timeout);
@@ -167,7 +206,9 @@ bool Agents::setWatchdogTimeout(const std::string& name, milliseconds timeout) {
 bool Agents::setLogThreshold(const std::string& name, milliseconds threshold) {
     const Provider agent = find(name);
     if (!agent) {
-        agentsLog().warn("can't set log threshold time for unknown agent '%s'", name.c_str());
+        agentsLog().warn(isExternal(name) ? "can't set log threshold time for external agent '%s'"
+                                          : "can't set log threshold time for unknown agent '%s'",
+                         name.c_str());
         return false;
     }
     agent->recorder().setLogThreshold(threshold);

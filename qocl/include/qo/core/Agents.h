@@ -4,9 +4,12 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -21,11 +24,16 @@ namespace qo::core {
 ///     agents.openStartGate();  // and run
 ///     agents.stop();           // waits for the queued jobs
 ///
-/// Can't be started again after stop(). Start and stop agents and watchdog from one thread; the rest is thread-safe.
+/// To start again after stop(), call reset() first. Start, stop and reset the agents and the watchdog from one thread;
+/// the rest is thread-safe.
 class Agents {
 public:
     class Recorder;
     class Watchdog;
+
+    /// Returns the agent to use for a name, or nothing if the registry is to create it. Called without a lock held, on
+    /// the thread that asks for the agent.
+    using ExternalSource = std::function<std::optional<Agent>(const std::string& name)>;
 
     Agents();
     Agents(const Agents&) = delete;
@@ -37,12 +45,23 @@ public:
     Agent getOrCreate(const std::string& name, std::chrono::milliseconds watchdogTimeout = {},
                       std::uint16_t threadCount = 1);
 
+    /// From now on getOrCreate() asks the source before it creates an agent. An agent from there is external: the
+    /// registry doesn't keep, start, hold back, watch or stop it, and asks the source again for every request.
+    void setExternalSource(ExternalSource source);
+
+    /// True if the source has supplied an agent of that name.
+    bool isExternal(const std::string& name) const;
+
     /// False if an agent got no thread. The others are started all the same.
     bool start();
     void openStartGate();
 
     /// Refuses new jobs and waits until the queued ones have run. Discards them instead if the gate never opened.
     void stop();
+
+    /// Stops the agents if they still run, and closes the gate, so that start() works again. Handles, settings and
+    /// statistics are kept. Don't call it from a job of these agents: that job's agent would stay stopped.
+    void reset();
 
     /// Every `cycle`, logs the jobs that have been running for their agent's watchdog time-out or longer. Also prints
     /// the statistics every `statisticsCycle`, rounded up to whole cycles; 0 turns that off.
@@ -52,7 +71,8 @@ public:
     /// Logs the counts and times of each agent, then calls base::memory::logAllocStatistic().
     void printStatistics() const;
 
-    /// These return false for an unknown agent. A job that takes longer than the log threshold is logged at its end.
+    /// These return false for an unknown or external agent. A job that takes longer than the log threshold is logged at
+    /// its end.
     bool setWatchdogTimeout(const std::string& name, std::chrono::milliseconds timeout);
     bool setLogThreshold(const std::string& name, std::chrono::milliseconds threshold);
 
@@ -60,6 +80,7 @@ private:
     enum class State { Created, Started, Open, Stopped };
     using Provider = std::shared_ptr<exec::AgentProvider>;
 
+    std::optional<Agent> askExternalSource(const std::string& name);
     Provider find(const std::string& name) const;
     std::vector<Provider> all() const;         // in the order of their names
     std::vector<Provider> copyAgents() const;  // the same; call with the mutex held
@@ -75,6 +96,8 @@ private:
     mutable std::mutex m_Mutex;  // guards what follows; never held while jobs end or an agent is waited for
     State m_State = State::Created;
     std::map<std::string, Provider> m_Agents;
+    ExternalSource m_ExternalSource;
+    std::set<std::string> m_ExternalNames;
 
     std::unique_ptr<Watchdog> m_Watchdog;  // used only by the thread that starts and stops
 };

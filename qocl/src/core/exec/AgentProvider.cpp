@@ -87,6 +87,15 @@ void AgentProvider::join() {
     m_Threads.joinAll();
 }
 
+void AgentProvider::reset() {
+    if (current() == this) {
+        return;
+    }
+    std::unique_lock lock(m_Mutex);
+    m_Wake.wait(lock, [this] { return m_Inside == 0; });  // a thread whose job stopped its own agent wasn't joined
+    m_State = State::Created;
+}
+
 void AgentProvider::work(std::size_t thread) {
     currentAgent = this;
     m_Recorder.threadStarted(thread);

@@ -17,8 +17,8 @@ namespace qo::core::exec {
 /// The queue and the threads of one agent.
 ///
 /// Agents calls these once each, in this order: start (jobs are accepted and held), openStartGate (they run), stop (no
-/// more are accepted), join. The threads share its ownership with the handles, so a job may drop the last handle to its
-/// own agent.
+/// more are accepted), join. After reset it may begin again. The threads share its ownership with the handles, so a job
+/// may drop the last handle to its own agent.
 class AgentProvider : public std::enable_shared_from_this<AgentProvider> {
 public:
     AgentProvider(const std::string& name, std::size_t threadCount);
@@ -41,6 +41,9 @@ public:
     /// the thread that runs it isn't waited for, and ends after the job.
     bool waitForEnd(std::chrono::steady_clock::time_point deadline);
     void join();
+
+    /// After join, makes the agent ready for a new start. Does nothing on the agent's own thread, which hasn't ended.
+    void reset();
 
     /// The agent whose thread is calling; null on any other thread.
     static const AgentProvider* current();
