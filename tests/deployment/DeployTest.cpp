@@ -12,8 +12,10 @@
 #include <atomic>
 #include <future>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -152,6 +154,94 @@ TEST_F(DeployTest, OffersItsOperationsToComponents) {
     ASSERT_EQ(command->status(), comm::CallStatus::Answered);
     EXPECT_EQ(static_cast<const SystemInformationInterface::RuntimeCommandResult*>(command->outcome())->answer,
               m_Deployer.runtimeCommand("{}"));
+}
+
+TEST(NamedDeployTest, LogsInAContextOfItsOwn) {
+    const LogRecorder log("qo::app::deploy::Deploy::Second");
+    EXPECT_TRUE(app::deploy::Deploy::create("Second", nullptr)->start("deploy.json", R"({"Instances": []})"));
+    EXPECT_TRUE(log.has("DEBUG start finish"));
+}
+
+/// The agents "Main" and "SystemInformationWorker" are the same external agent. It accepts jobs, and runs them once
+/// its gate is open.
+class ExternalAgentTest : public DeployTest {
+protected:
+    ExternalAgentTest() {
+        m_Others.start();
+        m_Deployer.setExternalAgentSource([this](const std::string& name) {
+            return name == "Main" || name == "SystemInformationWorker" ? std::optional(m_Main) : std::nullopt;
+        });
+    }
+
+    Events m_Events;
+    core::Agents m_Others;
+    const core::Agent m_Main = m_Others.getOrCreate("Main");
+};
+
+TEST_F(ExternalAgentTest, TheDeploymentCanBeStoppedFromThatAgent) {
+    m_Others.openStartGate();
+    EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Main"})"));
+    m_Main.post([this] {
+        m_Deployer.stop();
+        m_Events.add("stopped");
+    });
+    m_Events.waitFor("stopped");
+    EXPECT_THAT(m_Components.story(), ElementsAre("A booted", "A finished", "A deleted"));
+    EXPECT_TRUE(m_Log.has("WARN direct call_finish() for A"));
+}
+
+// Left in the queue are two delays, a boot, the deploy log, a save, and the system information server's work.
+TEST_F(ExternalAgentTest, JobsThatRunAfterTheStopDoNothing) {
+    comm::DynamicProxy server;
+    const auto saver = std::make_shared<Caller>(m_Main);
+    m_Components["B"].desires = [](Desires& desires) { desires.addProxy(typeid(SystemInformationInterface)); };
+    m_Components["B"].assign = [&](const Conjunctions& wired) {
+        server = wired.getProxy(typeid(SystemInformationInterface)).value();
+        return true;
+    };
+    m_Components["B"].boot = [&] {
+        EXPECT_TRUE(comm::PendingCall::send<SystemInformationInterface::SavePersistencyArg>(
+            server, SystemInformationInterface::SavePersistency, saver, nullptr));
+        m_Events.add("called");
+    };
+    m_Components["B"].isDrained = [&] {
+        m_Deployer.savePersistency(false);  // too late to be waited for
+        return true;
+    };
+    EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Main", "StartupDelay": 3600000},
+                         {"Names": ["SystemInformationServer", "B"], "ServiceAgent": "Own"})",
+                      R"("FinishTimeout": 100,)"));
+    m_Events.waitFor("called");
+    m_Deployer.stop();
+    m_Log.takeTexts();
+
+    m_Others.openStartGate();
+    EXPECT_EQ(saver->wait()->status(), comm::CallStatus::Released);
+    m_Others.stop();
+    EXPECT_THAT(m_Components.story(), testing::Contains(testing::StartsWith("A ")).Times(1));
+    EXPECT_THAT(m_Log.lines(), testing::IsEmpty());
+}
+
+TEST_F(ExternalAgentTest, TheStopWaitsForABootThatHasBegun) {
+    m_Others.openStartGate();
+    m_Components["A"].boot = [this] {
+        m_Events.add("boots");
+        m_Log.waitFor("stop() done");
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // gives the stop the chance to delete A too early
+        m_Components.tell("boot ends");
+    };
+    EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Main"})", R"("FinishTimeout": 0,)"));
+    m_Events.waitFor("boots");
+    m_Deployer.stop();
+    EXPECT_THAT(m_Components.story(), ElementsAre("A booted", "boot ends", "A deleted"));
+}
+
+TEST_F(ExternalAgentTest, AComponentWhoseAgentRefusesJobsIsNeitherFinishedNorWaitedFor) {
+    m_Others.stop();
+    EXPECT_TRUE(start(R"({"Name": "A", "ServiceAgent": "Main"})", R"("FinishTimeout": 0,)"));
+    m_Deployer.stop();
+    EXPECT_THAT(m_Components.story(), ElementsAre("A deleted"));
+    EXPECT_FALSE(m_Log.has("ERROR abort finish() after timeout: [ {A}]"));
 }
 
 TEST_F(DeployTest, ListsTheManagerTypes) {

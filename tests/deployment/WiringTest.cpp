@@ -5,6 +5,7 @@
 #include <DeployLog.pb.h>
 #include <gmock/gmock.h>
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -148,6 +149,45 @@ TEST_F(WiringTest, AComponentFetchesEachOfTwoTastesByItsDefaultRole) {
     };
 
     EXPECT_EQ(deploy(R"({"Name": "A"}, {"Name": "B"})").wired_size(), 4);
+}
+
+TEST_F(WiringTest, SearchesItsOwnComponentsAndThenThoseOfItsAncestors) {
+    using app::deploy::Deploy;
+    for (const std::string name : {"A", "B", "Alone"}) {
+        m_Components[name].publish = [name](Conjunctions& published) {
+            published.addPointer(std::make_shared<std::string>(name));
+        };
+    }
+    std::string provider;
+    m_Components["C"].desires = [](Desires& desires) { desires.addPointer<std::string>(); };
+    m_Components["C"].assign = [&](const Conjunctions& wired) {
+        provider = wired.empty() ? "nobody" : *wired.getPointer<std::string>();
+        return true;
+    };
+    const auto grandparent = Deploy::create(nullptr, nullptr);
+    const auto parent = Deploy::create(nullptr, grandparent);
+    const auto child = Deploy::create(nullptr, parent);
+    const auto start = [](Deploy& deployer, const std::string& names) {
+        EXPECT_TRUE(deployer.start("deploy.json", R"({"Instances": [{"Names": [)" + names + "]}]}"));
+    };
+    const auto providerInChild = [&](const std::string& names) {
+        start(*child, names);
+        child->stop();
+        return provider;
+    };
+
+    start(*grandparent, R"("A")");
+    EXPECT_EQ(providerInChild(R"("C")"), "A");
+    start(*parent, R"("B")");
+    EXPECT_EQ(providerInChild(R"("C")"), "B");
+    EXPECT_TRUE(m_Log.has("ERROR Desired 'instance:C' POINTER '" + std::string(typeid(std::string).name()) +
+                          "' ambiguous 'instance:A'"));
+    EXPECT_EQ(providerInChild(R"("C", "Alone")"), "Alone");
+    EXPECT_THAT(m_Components.story(),
+                testing::Each(testing::AllOf(testing::Ne("A finished"), testing::Ne("B finished"))));
+    parent->stop();
+    grandparent->stop();
+    EXPECT_EQ(providerInChild(R"("C")"), "nobody");
 }
 
 TEST_F(WiringTest, ComparesRolesOfTheScript) {

@@ -12,6 +12,13 @@
 
 namespace qo::app::deploy {
 
+std::shared_ptr<Deploy> Deploy::create(const char* logSubName, std::shared_ptr<Deploy> parent) {
+    auto deployer = std::make_shared<Deploy>();
+    deployer->m_LogSubName = logSubName ? logSubName : "";
+    deployer->m_Parent = std::move(parent);
+    return deployer;
+}
+
 Deploy::Deploy() = default;
 
 Deploy::~Deploy() {
@@ -20,8 +27,19 @@ Deploy::~Deploy() {
 
 bool Deploy::start(const std::string& scriptName, const std::string& script) {
     stop();
-    m_Deployment = std::make_unique<Deployment>(*this);
-    return m_Deployment->start(scriptName, script, m_Resolver ? m_Resolver : resolveVariable);
+    m_Deployment = std::make_unique<Deployment>(*this, m_LogSubName.empty() ? nullptr : m_LogSubName.c_str());
+    m_Deployment->agents().setExternalSource(m_ExternalAgents);
+    return m_Deployment->start(scriptName, script, m_Resolver ? m_Resolver : resolveVariable, ancestors());
+}
+
+std::vector<Deployment*> Deploy::ancestors() const {
+    std::vector<Deployment*> deployments;
+    for (const Deploy* parent = m_Parent.get(); parent; parent = parent->m_Parent.get()) {
+        if (parent->m_Deployment) {
+            deployments.push_back(parent->m_Deployment.get());
+        }
+    }
+    return deployments;
 }
 
 double Deploy::savePersistency(bool wait) {

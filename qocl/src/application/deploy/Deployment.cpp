@@ -32,8 +32,13 @@ std::string listNames(const std::vector<DeployInfo*>& infos) {
 
 }  // namespace
 
+template <class Work>
+bool Deployment::post(const core::Agent& agent, Work work) {
+    return agent.post([fence = m_Fence, work = std::move(work)]() mutable { fence->run(work); });
+}
+
 bool Deployment::start(const std::string& scriptName, const std::string& script,
-                       const Deploy::VariableResolver& resolver) {
+                       const Deploy::VariableResolver& resolver, const std::vector<Deployment*>& ancestors) {
     std::optional<Script> read = readScript(scriptName, script, resolver, m_Log);
     if (!read) {
         dumpInformation(false);
@@ -42,7 +47,7 @@ bool Deployment::start(const std::string& scriptName, const std::string& script,
     m_Script = std::move(*read);
     prepareAgents();
     if (createInstances()) {
-        launch();
+        launch(ancestors);
     } else {
         m_Log.error("create instances failed");
     }
@@ -121,25 +126,35 @@ void Deployment::logInstanceCounts(const std::vector<std::string>& used) {
 }
 
 // Agents run, but hold their jobs back until all components are wired.
-void Deployment::launch() {
+void Deployment::launch(const std::vector<Deployment*>& ancestors) {
     if (m_Script.watchdogCycle.count() != 0) {
         m_Agents.startWatchdog(m_Script.watchdogCycle, m_Script.statisticsCycle);
     }
     if (!m_Agents.start()) {  // components of an agent that can't start stay idle
         base::log::debugAssertionFailed(__FILE__, __LINE__, "m_Agents.start()");
     }
-    if (!Wiring(m_Deployer, m_Agents, m_Script.workerAgentTimeout, m_Log).wire(m_Script.instances)) {
+    if (!wire(ancestors)) {
         return;
     }
     for (const DeployInfo& info : m_Script.instances) {
         if (auto* server = dynamic_cast<SystemInformationServer*>(info.instance.get())) {
-            server->setDeployer(m_Deployer);
+            server->setDeployer(m_Deployer, m_Fence);
         }
     }
+    m_Started = true;  // before the boot, which begins at once on an external agent
     postStartupDelays();
     boot();
-    m_Started = true;
     m_Agents.openStartGate();
+}
+
+bool Deployment::wire(const std::vector<Deployment*>& ancestors) {
+    std::vector<DeployInfo*> candidates = createdInfos();
+    for (Deployment* ancestor : ancestors) {
+        const std::vector<DeployInfo*> inherited = ancestor->createdInfos();
+        candidates.insert(candidates.end(), inherited.begin(), inherited.end());
+    }
+    return Wiring(m_Deployer, m_Agents, m_Script.workerAgentTimeout, std::move(candidates), m_Log)
+        .wire(m_Script.instances);
 }
 
 // Components on one agent boot after the shortest delay that one of them asks for; 0 asks for nothing.
@@ -170,7 +185,7 @@ void Deployment::postStartupDelays() {
 }
 
 void Deployment::postStartupDelay(const core::Agent& agent, const std::string& name, std::chrono::milliseconds delay) {
-    agent.post([this, name, delay] {
+    post(agent, [this, name, delay] {
         const int milliseconds = static_cast<int>(delay.count());
         m_Log.verbose("%s StartupDelay %d", name.c_str(), milliseconds);
         {
@@ -183,13 +198,16 @@ void Deployment::postStartupDelay(const core::Agent& agent, const std::string& n
 
 void Deployment::boot() {
     for (DeployInfo* info : createdInfos()) {
-        const bool posted = info->instance->getAgent().post([this, info] {
+        const auto bootAndReport = [this, info] {
             info->instance->boot();
             set(info->booted);
-        });
-        if (!posted) {
-            set(info->booted);  // without an agent
+        };
+        if (!info->instance->getAgent()) {
+            set(info->booted);
+        } else if (!post(info->instance->getAgent(), bootAndReport)) {
+            continue;  // its agent doesn't run, so there is nothing to finish or to wait for
         }
+        m_ToFinish.push_back(info);
     }
 }
 
@@ -203,7 +221,7 @@ void Deployment::logDeploy(const std::string& scriptName) {
     const char* const name = SystemInformationServer::workerName;
     const core::Agent worker = m_Agents.getOrCreate(name);
     postStartupDelay(worker, name, std::chrono::seconds(1));
-    worker.post([this, log = std::move(log)] { m_Log.debug(log); });
+    post(worker, [this, log = std::move(log)] { m_Log.debug(log); });
 }
 
 double Deployment::savePersistency(bool wait) {
@@ -215,18 +233,19 @@ double Deployment::savePersistency(bool wait) {
         auto* const component = dynamic_cast<manager::ISavePersistency*>(info->instance.get());
         if (component && info->instance->getAgent()) {
             m_Log.verbose("Schedule \"savePersistency\" for %s", info->name.c_str());
-            info->instance->getAgent().post([component, ticket = PendingSaves::Ticket(m_Saves, info->name)]() mutable {
+            PendingSaves::Ticket ticket(m_Saves, info->name);
+            post(info->instance->getAgent(), [component, ticket = std::move(ticket)]() mutable {
                 ticket.begin();
                 component->savePersistency();
             });
         }
     }
-    return wait ? m_Saves.wait(m_Log) : 0;
+    return wait ? m_Saves->wait(m_Log) : 0;
 }
 
 void Deployment::stop() {
     endStartupDelays();
-    m_Saves.wait(m_Log);
+    m_Saves->wait(m_Log);
     if (m_Started) {
         finish();
         drain();
@@ -234,6 +253,7 @@ void Deployment::stop() {
         m_Log.warn("fast stop, no calling of power down, finish or drain because of unsuccessful startup");
     }
     m_Agents.stop();
+    m_Fence->close();
     m_Agents.stopWatchdog();
     if (m_Started && m_Script.statisticsCycle.count() != 0) {
         m_Agents.printStatistics();
@@ -251,7 +271,7 @@ void Deployment::endStartupDelays() {
 void Deployment::finish() {
     m_Log.debug("start finish");
     Patience patience(m_Script.finishTimeout);
-    std::vector<DeployInfo*> waiting = createdInfos();
+    std::vector<DeployInfo*> waiting = m_ToFinish;
     while (!waiting.empty()) {
         const std::vector<DeployInfo*> booted = takeBooted(patience, waiting);
         if (booted.empty()) {
@@ -259,24 +279,25 @@ void Deployment::finish() {
             break;
         }
         for (DeployInfo* info : booted) {
-            postFinish(*info);
+            callFinish(*info);
         }
     }
     m_Log.debug("finish ready after %.2lfs", patience.seconds());
 }
 
-void Deployment::postFinish(DeployInfo& info) {
+void Deployment::callFinish(DeployInfo& info) {
     manager::Common& component = *info.instance;
-    const auto finishAndTell = [this, &component] {
-        component.call_finish();
-        const std::lock_guard lock(m_Mutex);
-        m_Changed.notify_all();
-    };
     if (!component.getAgent()) {
         component.markFinished();
-    } else if (!component.getAgent().post(finishAndTell)) {
-        const std::lock_guard lock(m_Mutex);
-        info.booted = false;  // its agent got no thread: nothing ran, and there is nothing to wait for
+    } else if (m_Agents.isExternal(info.serviceAgent)) {
+        m_Log.warn("direct call_finish() for %s", info.name.c_str());
+        component.call_finish();  // this may be that agent's thread, where a posted job would never run
+    } else {
+        post(component.getAgent(), [this, &component] {
+            component.call_finish();
+            const std::lock_guard lock(m_Mutex);
+            m_Changed.notify_all();
+        });
     }
 }
 
@@ -354,6 +375,7 @@ void Deployment::release() {
     for (auto info = infos.rbegin(); info != infos.rend(); ++info) {
         info->instance.reset();
     }
+    m_ToFinish.clear();
     infos.clear();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DeployInfo.h"
+#include "JobFence.h"
 #include "PendingSaves.h"
 #include "Script.h"
 
@@ -10,6 +11,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -24,11 +26,13 @@ namespace qo::app::deploy {
 /// do and which threads may call them.
 class Deployment {
 public:
-    explicit Deployment(Deploy& deployer) : m_Deployer(deployer) {}
+    Deployment(Deploy& deployer, const char* logSubName) : m_Deployer(deployer), m_Log(typeid(Deploy), logSubName) {}
     Deployment(const Deployment&) = delete;
     Deployment& operator=(const Deployment&) = delete;
 
-    bool start(const std::string& scriptName, const std::string& script, const Deploy::VariableResolver& resolver);
+    /// The components of the ancestors are candidates for the wiring, too.
+    bool start(const std::string& scriptName, const std::string& script, const Deploy::VariableResolver& resolver,
+               const std::vector<Deployment*>& ancestors);
     void stop();
 
     double savePersistency(bool wait);
@@ -39,7 +43,8 @@ private:
     bool createInstances();
     bool create(DeployInfo& info, std::vector<std::string>& used);
     void logInstanceCounts(const std::vector<std::string>& used);
-    void launch();
+    void launch(const std::vector<Deployment*>& ancestors);
+    bool wire(const std::vector<Deployment*>& ancestors);
     void boot();
     void postStartupDelays();
     void postStartupDelay(const core::Agent& agent, const std::string& name, std::chrono::milliseconds delay);
@@ -47,25 +52,33 @@ private:
 
     void endStartupDelays();
     void finish();
-    void postFinish(DeployInfo& info);
+    void callFinish(DeployInfo& info);
     std::vector<DeployInfo*> takeBooted(Patience& patience, std::vector<DeployInfo*>& waiting);
     void drain();
     bool waitForFinish(Patience& patience, std::vector<DeployInfo*>& infos);
     void release();
 
+    /// Posts a job that may point to this deployment and its components. False if the agent refuses it.
+    template <class Work>
+    bool post(const core::Agent& agent, Work work);
+
     std::vector<DeployInfo*> createdInfos();
     void set(bool& flag);
 
     Deploy& m_Deployer;
-    const base::log::ContextStandard m_Log{typeid(Deploy)};
+    const base::log::ContextStandard m_Log;
     Script m_Script;  // its instances don't move once agents run
     bool m_Started = false;
+    std::vector<DeployInfo*> m_ToFinish;  // the created instances, except those whose agent refused to boot them
 
     std::mutex m_Mutex;                 // guards m_Stopping, and which instances have booted
     std::condition_variable m_Changed;  // one of these, or a component has finished
     bool m_Stopping = false;
 
-    PendingSaves m_Saves;
+    // Shared with jobs, which may outlive the deployment on an external agent.
+    const std::shared_ptr<JobFence> m_Fence = std::make_shared<JobFence>();
+    const std::shared_ptr<PendingSaves> m_Saves = std::make_shared<PendingSaves>();
+
     core::Agents m_Agents;  // ends before what its jobs use
 };
 

@@ -9,10 +9,10 @@
 
 namespace qo::app::deploy {
 
-PendingSaves::Ticket::Ticket(PendingSaves& saves, std::string name)
-    : m_Name(new std::string(std::move(name)), End{&saves}) {
-    const std::lock_guard lock(saves.m_Mutex);
-    ++saves.m_Count;
+PendingSaves::Ticket::Ticket(const std::shared_ptr<PendingSaves>& saves, std::string name)
+    : m_Name(new std::string(std::move(name)), End{saves}) {
+    const std::lock_guard lock(saves->m_Mutex);
+    ++saves->m_Count;
 }
 
 void PendingSaves::Ticket::begin() {

@@ -19,7 +19,7 @@ public:
     /// Stands for one save. It ends with its ticket, also when the job that carries it is discarded.
     class Ticket {
     public:
-        Ticket(PendingSaves& saves, std::string name);
+        Ticket(const std::shared_ptr<PendingSaves>& saves, std::string name);
 
         /// From now on the save is named in messages.
         void begin();
@@ -27,7 +27,7 @@ public:
     private:
         struct End {
             void operator()(const std::string* name) const;
-            PendingSaves* saves;
+            std::shared_ptr<PendingSaves> saves;
         };
 
         std::unique_ptr<const std::string, End> m_Name;

@@ -41,15 +41,20 @@ void SystemInformationServer::call(comm::Call call) {
     if (!m_Deployer) {
         call.refuse();
     } else if (&call.operation() == &SystemInformationInterface::SavePersistency) {
-        m_Worker.post([deployer = m_Deployer, call = std::move(call)]() mutable {
-            call.result<SystemInformationInterface::SavePersistencyResult>().seconds = deployer->savePersistency(true);
-            call.answer();
+        m_Worker.post([deployer = m_Deployer, fence = m_Fence, call = std::move(call)]() mutable {
+            fence->run([&] {
+                call.result<SystemInformationInterface::SavePersistencyResult>().seconds =
+                    deployer->savePersistency(true);
+                call.answer();
+            });
         });
     } else {
-        const auto& argument = call.argument<SystemInformationInterface::RuntimeCommandArg>();
-        call.result<SystemInformationInterface::RuntimeCommandResult>().answer =
-            m_Deployer->runtimeCommand(argument.request);
-        call.answer();
+        m_Fence->run([&] {
+            const auto& argument = call.argument<SystemInformationInterface::RuntimeCommandArg>();
+            call.result<SystemInformationInterface::RuntimeCommandResult>().answer =
+                m_Deployer->runtimeCommand(argument.request);
+            call.answer();
+        });
     }
 }
 

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "JobFence.h"
+
 #include <qo/app/manager/Common.h>
 #include <qo/comm/Call.h>
 #include <qo/comm/DynamicProxy.h>
 #include <qo/comm/IService.h>
 
 #include <memory>
+#include <utility>
 
 namespace qo::app::deploy {
 
@@ -21,8 +24,11 @@ public:
 
     explicit SystemInformationServer(const core::ResourcesBinder& resources);
 
-    /// Call before the component boots. The deployer outlives its components.
-    void setDeployer(Deploy& deployer) { m_Deployer = &deployer; }
+    /// Call before the component boots. The deployer is used only inside the fence, which it closes before it ends.
+    void setDeployer(Deploy& deployer, std::shared_ptr<JobFence> fence) {
+        m_Deployer = &deployer;
+        m_Fence = std::move(fence);
+    }
 
     void publish(manager::Conjunctions& published) override;
     void desires(manager::Desires& desires) override;
@@ -35,6 +41,7 @@ public:
 private:
     comm::ProxyMaster m_ProxyMaster;
     Deploy* m_Deployer = nullptr;
+    std::shared_ptr<JobFence> m_Fence;
     core::Agent m_Worker;
 };
 

@@ -40,7 +40,7 @@ bool Wiring::wire(std::vector<DeployInfo>& infos) const {
     for (DeployInfo& info : infos) {
         const base::os::Stopwatch watch;
         if (info.instance) {
-            allAssigned &= wire(info, infos);
+            allAssigned &= wire(info);
         }
         info.wiringTime = std::chrono::duration<double>(watch.getSeconds());
         total += info.wiringTime;
@@ -53,10 +53,10 @@ bool Wiring::wire(std::vector<DeployInfo>& infos) const {
     return allAssigned;
 }
 
-bool Wiring::wire(DeployInfo& info, std::vector<DeployInfo>& candidates) const {
+bool Wiring::wire(DeployInfo& info) const {
     info.instance->desires(info.desires);
     for (Desire& desire : info.desires) {
-        fulfil(desire, info, candidates);
+        fulfil(desire, info);
     }
     info.assigned = info.instance->assign(info.wired);
     if (!info.assigned) {
@@ -65,7 +65,7 @@ bool Wiring::wire(DeployInfo& info, std::vector<DeployInfo>& candidates) const {
     return info.assigned;
 }
 
-void Wiring::fulfil(Desire& desire, DeployInfo& info, std::vector<DeployInfo>& candidates) const {
+void Wiring::fulfil(Desire& desire, DeployInfo& info) const {
     if (desire.kind == Kind::Agent) {
         const core::Agent agent = m_Agents.getOrCreate(desire.name, m_WorkerAgentTimeout, desire.threadPool ? 5 : 1);
         give(info, {desire.name, agent}, "AgentProvider");
@@ -75,7 +75,7 @@ void Wiring::fulfil(Desire& desire, DeployInfo& info, std::vector<DeployInfo>& c
         // Not owned: the deployer outlives its components.
         give(info, {deployer, std::shared_ptr<void>(std::shared_ptr<void>(), &m_Deployer)}, deployer);
     } else {
-        fulfilFromOthers(desire, info, candidates);
+        fulfilFromOthers(desire, info);
     }
 }
 
@@ -90,22 +90,22 @@ void Wiring::fulfilString(const Desire& desire, DeployInfo& info) const {
     }
 }
 
-void Wiring::fulfilFromOthers(Desire& desire, DeployInfo& info, std::vector<DeployInfo>& candidates) const {
+void Wiring::fulfilFromOthers(Desire& desire, DeployInfo& info) const {
     desire.resolvedName = resolveRole(desire.name, desire.taste, info.importRoles);
     std::vector<const DeployInfo*> matches;
-    for (DeployInfo& candidate : candidates) {
-        if (candidate.name == info.name) {
+    for (DeployInfo* candidate : m_Candidates) {
+        if (candidate->name == info.name) {
             continue;  // neither the component itself nor another one of its type
         }
-        for (Conjunction& offer : candidate.published) {
+        for (Conjunction& offer : candidate->published) {
             if (offer.getRole().empty()) {
-                offer.setRole(resolveRole(offer.getName(), offer.getDefaultRole(), candidate.exportRoles));
+                offer.setRole(resolveRole(offer.getName(), offer.getDefaultRole(), candidate->exportRoles));
             }
             if (offer.getRole() == desire.resolvedName) {
                 if (matches.empty()) {
-                    give(info, offer, candidate.name);
+                    give(info, offer, candidate->name);
                 }
-                matches.push_back(&candidate);
+                matches.push_back(candidate);
             }
         }
     }

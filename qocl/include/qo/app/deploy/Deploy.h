@@ -1,10 +1,13 @@
 #pragma once
 
+#include <qo/core/Agents.h>
+
 #include <cstddef>
 #include <functional>
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace qo::app::deploy {
 
@@ -19,14 +22,19 @@ class Deployment;
 ///     }
 ///     deployer.stop();
 ///
-/// Call start(), stop() and setVariableResolver() from one thread at a time, never from a component. Running components
-/// may call the other operations.
+/// Call start(), stop() and the setters from one thread at a time, never from a component; that holds for a parent and
+/// its children together. Running components may call the other operations.
 class Deploy {
 public:
     using VariableResolver = std::function<std::string(const std::string& reference)>;
 
     /// In bytes. A longer script is refused.
     static constexpr std::size_t maximumScriptSize = 512 * 1024;
+
+    /// A deployer that logs in the context "qo::app::deploy::Deploy::<logSubName>", unless that is null. Its components
+    /// are also offered what those of the parent, and of the parent's parents, publish at the time of start(); an offer
+    /// from a nearer deployer comes first. The parent may be null. Stop a child before its parent.
+    static std::shared_ptr<Deploy> create(const char* logSubName, std::shared_ptr<Deploy> parent);
 
     Deploy();
     Deploy(const Deploy&) = delete;
@@ -55,8 +63,22 @@ public:
     /// "section.key" gives that setting, or an empty text. A reference without a full stop stands for itself.
     static std::string resolveVariable(const std::string& reference);
 
+    /// Lets later starts run components on agents that belong to somebody else, such as the application's main loop.
+    /// The deployer can neither hold back nor stop such an agent, so for a component on it:
+    /// - jobs that it posts during the wiring may run at once;
+    /// - finish() is called on the thread that stops, not on the agent;
+    /// - isDrained() must return true only when none of its jobs is left, because the component is deleted then.
+    /// The deployer's own jobs do nothing if they come to run after stop().
+    void setExternalAgentSource(core::Agents::ExternalSource source) { m_ExternalAgents = std::move(source); }
+
 private:
+    /// The running deployments of the parent and its parents, the nearest first.
+    std::vector<Deployment*> ancestors() const;
+
+    std::string m_LogSubName;
+    std::shared_ptr<Deploy> m_Parent;
     VariableResolver m_Resolver;
+    core::Agents::ExternalSource m_ExternalAgents;
     std::unique_ptr<Deployment> m_Deployment;  // from a start to its stop
 };
 

@@ -16,7 +16,8 @@ namespace qo::app::manager {
 /// end ISavePersistency::savePersistency(), finish() and isDrained(), and then it deletes the component. boot(),
 /// finish() and savePersistency() run on the component's agent, the others, construction and destruction on the
 /// thread that starts or stops the deployment. Jobs posted during the wiring wait until all
-/// components are wired. All agents have stopped before a component is deleted.
+/// components are wired. All agents have stopped before a component is deleted. External agents are the exception:
+/// see Deploy::setExternalAgentSource().
 ///
 /// The deployer owns components by std::shared_ptr. Also derive from std::enable_shared_from_this to serve or to make
 /// calls.
