@@ -7,6 +7,7 @@
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
 #include <sys/resource.h>
@@ -16,6 +17,7 @@
 #include <chrono>
 #include <future>
 #include <map>
+#include <set>
 #include <thread>
 
 namespace {
@@ -291,6 +293,24 @@ TEST_F(EndpointTest, TriesAgainAfterAFaultyHandshake) {
 TEST_F(EndpointTest, LeavesAPortThatIsTaken) {
     startServer();
     EXPECT_FALSE(makeWebsocketServer(m_AtServer, m_Server->port())->start());
+}
+
+TEST_F(EndpointTest, LeavesNoDescriptorToAProgramThatTheApplicationStarts) {
+    const auto inheritable = [] {
+        std::set<int> descriptors;
+        for (int descriptor = 0; descriptor < 1024; ++descriptor) {
+            if ((fcntl(descriptor, F_GETFD) & FD_CLOEXEC) == 0) {  // the -1 for a closed one has this bit, too
+                descriptors.insert(descriptor);
+            }
+        }
+        return descriptors;
+    };
+    const auto before = inheritable();
+    startServer();
+    startClient("here.test", m_Server->port());
+    ASSERT_EQ(next(), "opened");
+    ASSERT_EQ(m_AtClient.events.next(), "opened");
+    EXPECT_EQ(inheritable(), before);
 }
 
 TEST_F(EndpointTest, DoesNotWaitForTheNameService) {

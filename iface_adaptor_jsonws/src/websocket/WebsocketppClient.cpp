@@ -1,8 +1,8 @@
 #include "WebsocketppBase.h"
 
+#include <qo/base/ipc/Sockets.h>
 #include <qo/base/os/ThreadName.h>
 
-#include <boost/asio/connect.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -19,7 +19,7 @@ namespace qo::iface::adaptor::jsonws {
 
 namespace asio = boost::asio;
 using asio::ip::tcp;
-using Addresses = std::vector<tcp::endpoint>;
+using Addresses = tcp::resolver::results_type;
 
 namespace {
 
@@ -56,8 +56,7 @@ private:
     static Addresses resolve(const std::string& host, const std::string& port) {
         try {
             asio::io_context context;
-            const auto results = tcp::resolver(context).resolve(host, port, tcp::resolver::address_configured);
-            return {results.begin(), results.end()};
+            return tcp::resolver(context).resolve(host, port, tcp::resolver::address_configured);
         } catch (const std::exception&) {
             return {};
         }
@@ -112,7 +111,7 @@ private:
             boost::system::error_code isName;
             const auto address = asio::ip::make_address(uri.get_host(), isName);
             if (!isName) {
-                return connectTo({{address, uri.get_port()}});
+                return connectTo(Addresses::create(tcp::endpoint(address, uri.get_port()), "", ""));
             }
             m_Lookup.emplace(uri.get_host(), uri.get_port_str(), [this](Addresses found) {
                 asio::post(m_Loop, [this, addresses = std::move(found)] { connectTo(addresses); });
@@ -133,15 +132,14 @@ private:
                 socket->close(ignored);
             }
         });
-        asio::async_connect(*socket, addresses,
-                            [this, socket](const boost::system::error_code& error, const tcp::endpoint&) {
-                                m_Timer->cancel();
-                                if (error || !socket->is_open()) {
-                                    retryLater();
-                                } else {
-                                    addConnection(std::move(*socket), m_Url);
-                                }
-                            });
+        base::ipc::asyncConnect(*socket, addresses, [this, socket](const boost::system::error_code& error) {
+            m_Timer->cancel();
+            if (error) {
+                retryLater();
+            } else {
+                addConnection(std::move(*socket), m_Url);
+            }
+        });
     }
 
     void retryLater() {

@@ -90,7 +90,7 @@ public:
             m_Outbox->close();
         }
         boost::system::error_code ignored;
-        m_Socket.shutdown(Socket::shutdown_both, ignored);  // also if a child process has inherited it
+        m_Socket.shutdown(Socket::shutdown_both, ignored);  // also if a forked child still has it
         m_Socket.close(ignored);
         m_CheckTimer.cancel();
         m_Unfinished = 0;

@@ -1,5 +1,7 @@
 #include "WebsocketppBase.h"
 
+#include <qo/base/ipc/Sockets.h>
+
 #include <boost/asio/steady_timer.hpp>
 
 #include <chrono>
@@ -56,29 +58,28 @@ public:
 private:
     void listen() {
         m_Pause.emplace(m_Loop);
-        m_Acceptor.emplace(m_Loop, tcp::v4());
-        m_Acceptor->set_option(tcp::acceptor::reuse_address(true));
-        m_Acceptor->bind({tcp::v4(), m_Port});
-        m_Acceptor->listen(128);
+        m_Acceptor.emplace(base::ipc::listenOn(m_Loop, m_Port));
         m_Port = m_Acceptor->local_endpoint().port();
     }
 
     void accept() {
-        m_Acceptor->async_accept(m_Loop, [this](const boost::system::error_code& error, Socket socket) {
-            if (!m_Acceptor->is_open()) {
-                return;
-            }
-            if (error) {
-                m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", error.message());
-                return acceptLater();
-            }
-            accept();
-            if (connectionCount() < m_Shared.limits.connections) {
-                addConnection(std::move(socket));
-            } else {
-                m_Shared.complaints.warn(m_Log, 0, "refusing a connection: there are ", connectionCount(), " already");
-            }
-        });
+        base::ipc::asyncAccept<Socket>(
+            m_Loop, *m_Acceptor, [this](const boost::system::error_code& error, Socket socket) {
+                if (!m_Acceptor->is_open()) {
+                    return;
+                }
+                if (error) {
+                    m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", error.message());
+                    return acceptLater();
+                }
+                accept();
+                if (connectionCount() < m_Shared.limits.connections) {
+                    addConnection(std::move(socket));
+                } else {
+                    m_Shared.complaints.warn(m_Log, 0, "refusing a connection: there are ", connectionCount(),
+                                             " already");
+                }
+            });
     }
 
     /// Without a free file descriptor the peer stays in the backlog, and each attempt fails at once.
