@@ -28,6 +28,14 @@ constexpr std::chrono::microseconds burstGap{20};
 std::atomic<std::size_t> memoryOfAll{0};
 QueueTrimmer trimmer;
 
+/// The bytes for which the peer has no space yet.
+int unsentInKernel(int socket) {
+    // Emulators have only the second request. It also counts what is sent but not yet acknowledged, so a steady stream
+    // of messages makes a halted peer look busy until its buffer is full.
+    int bytes = 0;
+    return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 || ioctl(socket, SIOCOUTQ, &bytes) == 0 ? bytes : 0;
+}
+
 }  // namespace
 
 /// All outboxes of the process, which share one bound.
@@ -174,10 +182,7 @@ Outbox::Status Outbox::flush() {
 
 bool Outbox::hasAdvanced() {
     const std::lock_guard lock(m_Mutex);
-    int inKernel = 0;  // what the peer has no space for yet
-    if (!isAlive() || ioctl(m_Socket, SIOCOUTQNSD, &inKernel) != 0) {
-        inKernel = 0;
-    }
+    const int inKernel = isAlive() ? unsentInKernel(m_Socket) : 0;
     const std::uint64_t delivered = m_Written - static_cast<std::uint64_t>(inKernel);
     const bool advanced = m_WasBehind && delivered != m_Delivered;
     m_Delivered = delivered;
