@@ -76,9 +76,13 @@ void Provider::availabilityChanged(bool available) {
         return;
     }
     for (std::size_t index = 0; index < m_States.size(); ++index) {
-        const std::lock_guard lock(m_States[index].mutex);
+        auto& state = m_States[index];
+        const std::lock_guard lock(state.mutex);
+        // The end of a subscription may still be on its way; subscriptionEnded signs in then. Replacing it here would
+        // lose values if it is sound.
+        state.mayBeStale = static_cast<bool>(state.subscription);
         // A peer may have registered when the implementation had left and this object didn't know yet.
-        if (!m_IsDynamic || !m_States[index].clients.empty()) {
+        if (!m_IsDynamic || !state.clients.empty()) {
             signIn(index);
         }
     }
@@ -239,6 +243,9 @@ void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
     }
     state.clients.clear();
     state.lastSignal.reset();
+    if (std::exchange(state.mayBeStale, false) && !m_IsDynamic) {
+        signIn(index);
+    }
 }
 
 std::string Provider::signal(std::size_t index, const comm::Value& value, bool valid) const {

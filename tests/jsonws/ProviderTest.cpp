@@ -178,6 +178,22 @@ TEST_F(ProviderTest, KeepsTheLatestValueForThePeers) {
     EXPECT_EQ(next("signal", ErrorInformation), sample::parse(R"({"args":{"ErrorFlag":3}})"));
 }
 
+TEST_F(ProviderTest, SignsInAgainWhenTheEndOfASubscriptionArrivesAfterTheImplementationIsBack) {
+    start();
+    m_Implementation->setAvailable(true);
+    m_Implementation->events.waitFor("sign-in ErrorInformation");
+    m_Implementation->setAvailable(false);
+    m_Implementation->setAvailable(true);
+    runOn(m_Task->resources().agent, [] {});  // hears of it
+    m_Implementation->endSubscriptions(errorInformation);
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
+
+    // Only once: an implementation that ends every subscription would be asked for ever.
+    m_Implementation->endSubscriptions(errorInformation);
+    runOn(agent("Implementation"), [] {});
+    EXPECT_TRUE(m_Implementation->events.empty());
+}
+
 TEST_F(ProviderTest, SendsValuesAndAnswersInTheOrderOfTheImplementationAndWithoutTheTasksAgent) {
     m_Implementation->onCall = [this](comm::Call call) {
         publish(1);

@@ -54,6 +54,7 @@ private:
         std::set<ConnectionId> clients;
         comm::Subscription subscription;        // at the implementation
         std::optional<std::string> lastSignal;  // the message with the latest value
+        bool mayBeStale = false;                // the subscription is older than the implementation's last return
     };
 
     Provider(const std::shared_ptr<JsonWsCommunicationTask>& task, const ServedInterface& type,
