@@ -8,7 +8,7 @@ namespace qo::iface::adaptor::jsonws {
 
 namespace {
 
-/// What a message takes beside its text's worth: its record's block, a job, a place in a queue.
+/// What a message takes beside its content: the header of its block, a job, a place in a queue.
 constexpr std::size_t overhead = 256;
 
 /// An implementation may keep a few requests open for long, however large; they alone don't make reading pause.
@@ -18,28 +18,34 @@ QueueTrimmer trimmer;
 
 }  // namespace
 
-class Backlog::Counted {
-public:
-    Counted(std::shared_ptr<Backlog> backlog, std::size_t bytes) : m_Backlog(std::move(backlog)), m_Bytes(bytes) {
-        trimmer.grew(*m_Backlog->m_Total += m_Bytes);
-        m_Backlog->m_Bytes += m_Bytes;
-        ++m_Backlog->m_Count;
+Backlog::Share::Share(std::shared_ptr<Backlog> backlog, Kind kind, std::size_t size)
+    : m_Backlog(std::move(backlog)),
+      m_Kind(kind),
+      m_Size(size) {
+    m_Backlog->add(m_Size + overhead);
+    ++m_Backlog->m_Count;
+    if (m_Kind == Kind::Request) {
+        ++m_Backlog->m_Requests;
     }
-    Counted(const Counted&) = delete;
-    Counted& operator=(const Counted&) = delete;
+}
 
-    ~Counted() {
-        trimmer.shrank(*m_Backlog->m_Total -= m_Bytes);
-        m_Backlog->m_Bytes -= m_Bytes;
-        if (--m_Backlog->m_Count < m_Backlog->m_ResumeBelow) {
-            m_Backlog->resume();
-        }
+Backlog::Share::~Share() {
+    trimmer.shrank(*m_Backlog->m_Total -= m_Size + overhead);
+    m_Backlog->m_Bytes -= m_Size + overhead;
+    if (m_Kind == Kind::Request) {
+        --m_Backlog->m_Requests;
     }
+    if (--m_Backlog->m_Count < m_Backlog->m_ResumeBelow) {
+        m_Backlog->resume();
+    }
+}
 
-private:
-    const std::shared_ptr<Backlog> m_Backlog;
-    const std::size_t m_Bytes;
-};
+void Backlog::Share::raiseTo(std::size_t size) {
+    if (size > m_Size) {
+        m_Backlog->add(size - m_Size);
+        m_Size = size;
+    }
+}
 
 Backlog::Backlog(std::shared_ptr<IMessageQueue> queue, const BacklogLimits& limits, Total total)
     : m_Queue(std::move(queue)),
@@ -58,6 +64,7 @@ bool Backlog::mayRead(bool isAnswerOwed) {
     m_IsRefusing = isFull && isAnswerOwed && m_HasStalled;
     if (isUsual || (isAnswerOwed && !isFull) || m_IsRefusing) {
         m_ResumeBelow = 0;
+        m_PausedSince.reset();
         return true;
     }
     const std::size_t resumeBelow = count * 3 / 4 + 1;
@@ -68,6 +75,20 @@ bool Backlog::mayRead(bool isAnswerOwed) {
     return false;
 }
 
+std::optional<Backlog::Pause> Backlog::takeLongPause() {
+    const auto now = Clock::now();
+    if (!m_PausedSince) {
+        m_PausedSince = now;
+        m_IsPauseReported = false;
+    }
+    if (now - *m_PausedSince < m_Limits.patience || std::exchange(m_IsPauseReported, true)) {
+        return std::nullopt;
+    }
+    const std::size_t count = m_Count;  // read first: both can only fall meanwhile
+    const std::size_t requests = m_Requests;
+    return Pause{count - requests, requests, m_Bytes, *m_Total};
+}
+
 bool Backlog::isStalled(std::size_t count) {
     const auto now = Clock::now();
     if (std::exchange(m_CountWhenFull, count) != count) {
@@ -76,8 +97,13 @@ bool Backlog::isStalled(std::size_t count) {
     return now - m_FullSince >= m_Limits.patience;
 }
 
-Backlog::Entry Backlog::admit(std::size_t size) {
-    return m_IsRefusing ? nullptr : std::make_shared<Counted>(shared_from_this(), size + overhead);
+Backlog::Entry Backlog::admit(Kind kind, std::size_t size) {
+    return m_IsRefusing ? nullptr : std::make_shared<Share>(shared_from_this(), kind, size);
+}
+
+void Backlog::add(std::size_t bytes) {
+    trimmer.grew(*m_Total += bytes);
+    m_Bytes += bytes;
 }
 
 void Backlog::resume() {

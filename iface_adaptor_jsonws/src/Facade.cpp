@@ -164,6 +164,7 @@ core::RefCountedPtr<const Facade::SignalHandler> Facade::registerAt(ConnectionId
 void Facade::signalArrived(const SignalHandler& source, JsonView args, Backlog::Entry entry) {
     const std::size_t index = source.attribute;
     auto& state = m_States[index];
+    Backlog::Share* const share = entry.get();  // lives as long as the value
     const auto value =
         entry ? comm::Value::make(m_Model, m_Type.interface.attributes[index], std::move(entry)) : nullptr;
     if (!value) {  // no value is left out silently: the subscribers are told that they get no more
@@ -173,10 +174,12 @@ void Facade::signalArrived(const SignalHandler& source, JsonView args, Backlog::
         }
         return;
     }
-    if (!fromJson(args, *m_Type.attributes[index].status, value->record())) {
+    std::size_t memory = m_Type.interface.attributes[index].status->size;
+    if (!fromJson(args, *m_Type.attributes[index].status, value->record(), memory)) {
         m_Log.verbose("%s has a value that can't be read", m_Attributes[index].name.c_str());
         return;
     }
+    share->raiseTo(memory);
     const std::lock_guard lock(state.mutex);
     if (state.source.get() == &source) {
         state.registrations.deliver(value);

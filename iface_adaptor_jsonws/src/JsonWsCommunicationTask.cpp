@@ -304,16 +304,28 @@ void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
 }
 
 bool JsonWsCommunicationTask::mayRead(ConnectionId connection) {
-    const std::lock_guard lock(m_Mutex);  // so that callMethod either is seen here or sees the pause
+    std::unique_lock lock(m_Mutex);  // so that callMethod either is seen here or sees the pause
     const auto entry = m_Connections.find(connection);
     if (entry == m_Connections.end()) {
         return true;
     }
     const auto& requests = entry->second.requests;
     // Every peer is asked for its interfaces, and no application waits for that.
-    return entry->second.backlog->mayRead(std::any_of(requests.begin(), requests.end(), [this](const auto& request) {
+    const bool isAnswerOwed = std::any_of(requests.begin(), requests.end(), [this](const auto& request) {
         return request.second.operation != &m_ExternalServices->question();
-    }));
+    });
+    if (entry->second.backlog->mayRead(isAnswerOwed)) {
+        return true;
+    }
+    const auto pause = entry->second.backlog->takeLongPause();
+    lock.unlock();
+    if (pause) {
+        m_Complaints.warn(m_Log, connection,
+                          "not reading from a peer until the application catches up: ", pause->values,
+                          " values wait for callbacks and ", pause->requests, " requests for answers, ",
+                          pause->bytes / 1024, " KB from this peer and ", pause->bytesOfAll / 1024, " KB from all");
+    }
+    return false;
 }
 
 // ---- Messages of the peers
@@ -381,7 +393,7 @@ void JsonWsCommunicationTask::processRequest(const Incoming& incoming) {
     }
     m_Log.verbose("found provider (component=%s, interface=%s)", component.c_str(), provider->interface().c_str());
     if (!provider->handleRequest(incoming.member(), incoming.message["args"], token, incoming.connection,
-                                 admit(incoming))) {
+                                 admit(incoming, Backlog::Kind::Request))) {
         m_Complaints.warn(m_Log, incoming.connection,
                           "failed to process JSON message: ", Loggable{*this, incoming.text});
     }
@@ -418,7 +430,7 @@ void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
 
 void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
     if (const auto handler = findSubscription(incoming, false)) {
-        handler->onSignal(incoming.message["args"], admit(incoming));
+        handler->onSignal(incoming.message["args"], admit(incoming, Backlog::Kind::Value));
     } else {
         m_Complaints.warn(m_Log, incoming.connection, "unexpected signal: ", Loggable{*this, incoming.text});
     }
@@ -527,11 +539,11 @@ core::AutoPtr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(c
     return handler;
 }
 
-Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming) {
+Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming, Backlog::Kind kind) {
     Backlog::Entry entry;
     {
         const std::lock_guard lock(m_Mutex);
-        entry = m_Connections.at(incoming.connection).backlog->admit(incoming.text.size());
+        entry = m_Connections.at(incoming.connection).backlog->admit(kind, incoming.text.size());
     }
     if (!entry) {
         m_Complaints.warn(m_Log, incoming.connection, "the application takes nothing, refusing ",

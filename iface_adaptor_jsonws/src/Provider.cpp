@@ -101,15 +101,17 @@ ProviderBase::Outcome Provider::request(const std::string& method, JsonView args
     if (!entry) {
         return refuse(BuiltinError::NotProcessed);
     }
-    auto caller = core::makeShared<Request>(m_Resources.model, shared_from_this(), token, connection, std::move(entry));
-    switch (m_Type.operations[*index].place(args, m_Implementation, m_Type.interface.operations[*index],
-                                            std::move(caller))) {
+    const comm::OperationType& operation = m_Type.interface.operations[*index];
+    std::size_t memory = operation.argument->size + operation.result->size + token.view().size();
+    auto caller = core::makeShared<Request>(m_Resources.model, shared_from_this(), token, connection, entry);
+    switch (m_Type.operations[*index].place(args, m_Implementation, operation, std::move(caller), memory)) {
         case Placement::Unreadable:
             m_Complaints.error(m_Log, connection, "failed to deserialize message!");
             return refuse(BuiltinError::InvalidArguments);
         case Placement::Unreachable:
             return refuse(BuiltinError::NotProcessed);
         case Placement::Placed:
+            entry->raiseTo(memory);
             break;
     }
     return Outcome::Served;

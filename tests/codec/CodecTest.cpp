@@ -15,6 +15,7 @@
 #include <json/reader.h>
 
 #include <limits>
+#include <map>
 #include <memory>
 #include <new>
 #include <string>
@@ -92,6 +93,41 @@ TEST(Codec, NumbersHaveTheRangeOfTheirType) {
         {reread<float>, "3.4028236e38", refused},
         {reread<float>, "-1e300", refused},
     });
+}
+
+/// The memory that is reported for a list of 100,000 times this element, for each of them.
+template <class T>
+std::size_t memoryForEach(const std::string& element) {
+    constexpr std::size_t count = 100'000;
+    std::string text = '[' + element;
+    for (std::size_t index = 1; index < count; ++index) {
+        text += ',' + element;
+    }
+    std::vector<T> list;
+    std::size_t memory = 0;
+    EXPECT_TRUE(fromJson(JsonDocument(text + ']').root(), shapeOf<std::vector<T>>(), &list, memory)) << element;
+    return memory / count;
+}
+
+TEST(Codec, ReportsTheMemoryOfWhatItReads) {
+    using Bytes = std::vector<std::uint8_t>;
+    using Map = std::map<std::string, std::string>;
+    const std::string text = '"' + std::string(100, 'x') + '"';
+    const struct {
+        std::size_t reported;
+        std::size_t content;
+        std::size_t blocks;  // each may add some bytes for the allocator
+    } table[] = {
+        {memoryForEach<std::uint8_t>("0"), 1, 0},
+        {memoryForEach<std::string>(R"("short")"), sizeof(std::string), 0},
+        {memoryForEach<std::string>(text), sizeof(std::string) + 100, 1},
+        {memoryForEach<Bytes>("[]"), sizeof(Bytes), 0},
+        {memoryForEach<Map>(R"([["",)" + text + "]]"), sizeof(Map) + 2 * sizeof(std::string) + 100, 2},
+    };
+    for (const auto& row : table) {
+        EXPECT_GE(row.reported, row.content) << "row " << &row - table;
+        EXPECT_LE(row.reported, row.content + 48 * row.blocks) << "row " << &row - table;
+    }
 }
 
 TEST(Codec, WhatJsonHasNoNumberForIsNull) {

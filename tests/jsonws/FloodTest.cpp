@@ -128,6 +128,35 @@ TEST_F(FloodTest, ReadsNoFurtherWhileTooMuchWaitsAndDropsNothing) {
     }
 }
 
+TEST_F(FloodTest, CountsTheMemoryOfRecordsAndWarnsOfAPauseThatLasts) {
+    start(100ms, 1ms);
+    const std::string attribute = sample::Lifecycle + ".ConfigItemsToBeRegistered";
+    const auto subscription = m_Subscriber->subscribe("ConfigItemsToBeRegistered");
+    ASSERT_TRUE(m_Peer.waitForMessage("register", attribute));
+
+    // Each of these takes more than half of the utmost limit; the texts of all together stay below it.
+    Json::Value value;
+    Json::Value& items = value["registeredConfigItemsList"]["registeredConfigItemsList"][0];
+    items["configItemType"] = "PUBLIC";
+    for (std::size_t bytes = 0; bytes < 250'000; bytes += sizeof(std::string)) {
+        items["configItemGroupNames"].append("");
+    }
+    Json::Value request;
+    for (std::size_t bytes = 0; bytes < 250'000; bytes += sizeof(std::uint64_t)) {
+        request["linkIds"].append(0);
+    }
+    m_Peer.emitSignal(attribute, value);
+    for (int count = 0; count < 3; ++count) {
+        m_Answers.push_back(m_Peer.call(m_Connection, Horizon + ".GetLinkTraffic", request));
+    }
+
+    const std::string warning = "not reading from a peer until the application catches up: ";
+    m_Log.waitFor(warning + "1 values wait for callbacks and 1 requests for answers");
+    m_Log.waitFor("KB from all (connectionId=1)");
+    m_MayGoOn.add("now");
+    EXPECT_EQ(awaited(m_Answers.back(), "the last answer").kind, sample::Answer::Result);
+}
+
 TEST_F(FloodTest, ReadsOnForAnAnswerThatIsBehindTheFlood) {
     start(1h, 1h);
     sendValues(250);

@@ -61,8 +61,9 @@ public:
 
     bool call(const std::string& name, const std::string& args = "null") {
         const std::size_t index = indexOf(m_Type.interface.operations, m_Type.interface.operationCount, name);
+        std::size_t memory = 0;
         return m_Type.operations[index].place(JsonDocument(args).root(), m_Proxy, m_Type.interface.operations[index],
-                                              shared_from_this()) == Placement::Placed;
+                                              shared_from_this(), memory) == Placement::Placed;
     }
 
     comm::Subscription subscribe(const std::string& name) {

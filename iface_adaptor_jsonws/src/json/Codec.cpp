@@ -139,7 +139,14 @@ void write(JsonWriter& writer, const Shape& shape, const void* value) {
 
 // ---- Reading
 
-bool read(JsonView source, const Shape& shape, void* target);
+// The functions below add the heap memory of what they read to `memory`.
+
+/// What a block of this size takes, with the allocator's header and rounding.
+constexpr std::size_t heapBlock(std::size_t size) {
+    return size == 0 ? 0 : size + 4 * sizeof(void*);
+}
+
+bool read(JsonView source, const Shape& shape, void* target, std::size_t& memory);
 
 template <class T, class Source>
 bool store(const std::optional<Source>& source, void* target) {
@@ -152,6 +159,14 @@ bool store(const std::optional<Source>& source, void* target) {
 template <class Integer>
 bool readInteger(JsonView source, void* target) {
     return store<Integer>(source.integer<Integer>(), target);
+}
+
+bool readString(JsonView source, void* target, std::size_t& memory) {
+    const auto text = source.string();
+    if (text && text->size() > std::string().capacity()) {  // a short one is inside the object
+        memory += heapBlock(text->size());
+    }
+    return store<std::string>(text, target);
 }
 
 bool readEnumeration(JsonView source, const Shape& shape, void* target) {
@@ -167,15 +182,16 @@ bool readEnumeration(JsonView source, const Shape& shape, void* target) {
     return true;
 }
 
-bool readField(JsonView source, const Field& field, void* record) {
+bool readField(JsonView source, const Field& field, void* record, std::size_t& memory) {
     if (field.takesOne() && !source.isArray()) {
         const ListShape& list = *field.shape().list;
-        return read(source, *list.element, list.reset(field.in(record), 1));
+        memory += heapBlock(list.elementSize);
+        return read(source, *list.element, list.reset(field.in(record), 1), memory);
     }
-    return read(source, field.shape(), field.in(record));
+    return read(source, field.shape(), field.in(record), memory);
 }
 
-bool readRecord(JsonView source, const Shape& shape, void* record) {
+bool readRecord(JsonView source, const Shape& shape, void* record, std::size_t& memory) {
     if (!source.isObject()) {
         return shape.count == 0 && source.isNull();
     }
@@ -200,15 +216,16 @@ bool readRecord(JsonView source, const Shape& shape, void* record) {
         expected = field + 1;
     });
     return std::all_of(shape.fields, end, [&](const Field& field) {
-        return readField(members.values[&field - shape.fields], field, record);
+        return readField(members.values[&field - shape.fields], field, record, memory);
     });
 }
 
 /// For the two lists that have a kind of their own.
 template <class T, class ReadElement>
-bool readPacked(JsonView source, void* target, ReadElement readElement) {
+bool readPacked(JsonView source, void* target, std::size_t& memory, ReadElement readElement) {
     auto& list = *static_cast<std::vector<T>*>(target);
     list.resize(source.size());
+    memory += heapBlock(list.size());
     auto place = list.begin();
     for (const JsonView item : source) {
         const std::optional<T> element = readElement(item);
@@ -220,21 +237,23 @@ bool readPacked(JsonView source, void* target, ReadElement readElement) {
     return source.isArray();
 }
 
-bool readList(JsonView source, const ListShape& shape, void* list) {
+bool readList(JsonView source, const ListShape& shape, void* list, std::size_t& memory) {
     // Two bytes of text, "0,", mustn't cost the memory of a large record: try the elements of a long list one by one
     // before room is made for all of them.
     constexpr std::size_t bytesOnTrust = 1024 * 1024;
     if (source.size() > bytesOnTrust / shape.elementSize) {
         void* const trial = shape.reset(list, 1);
+        std::size_t uncounted = 0;
         for (const JsonView item : source) {
-            if (!read(item, *shape.element, trial)) {
+            if (!read(item, *shape.element, trial, uncounted)) {
                 return false;
             }
         }
     }
     char* element = static_cast<char*>(shape.reset(list, source.size()));
+    memory += heapBlock(source.size() * shape.elementSize);
     for (const JsonView item : source) {
-        if (!read(item, *shape.element, element)) {
+        if (!read(item, *shape.element, element, memory)) {
             return false;
         }
         element += shape.elementSize;
@@ -243,11 +262,12 @@ bool readList(JsonView source, const ListShape& shape, void* list) {
 }
 
 /// The first of several pairs with the same key counts.
-bool readMap(JsonView source, const MapShape& shape, void* map) {
+bool readMap(JsonView source, const MapShape& shape, void* map, std::size_t& memory) {
     shape.clear(map);
+    memory += source.size() * heapBlock(shape.nodeSize);
     for (const JsonView pair : source) {
         auto readPair = [&](void* key, void* value) {
-            return read(*pair.begin(), *shape.key, key) && read(*++pair.begin(), *shape.value, value);
+            return read(*pair.begin(), *shape.key, key, memory) && read(*++pair.begin(), *shape.value, value, memory);
         };
         const MapShape::Fill fill = [](void* context, void* key, void* value) {
             return (*static_cast<decltype(readPair)*>(context))(key, value);
@@ -260,17 +280,17 @@ bool readMap(JsonView source, const MapShape& shape, void* map) {
 }
 
 /// The first alternative that is there decides, whether it can be read or not.
-bool readVariant(JsonView source, const Shape& shape, void* variant) {
+bool readVariant(JsonView source, const Shape& shape, void* variant, std::size_t& memory) {
     for (std::size_t index = 0; index < shape.count; ++index) {
         const JsonView content = source[shape.variant->names[index]];
         if (!content.isNull()) {
-            return read(content, *shape.variant->alternatives[index], shape.variant->reset(variant, index));
+            return read(content, *shape.variant->alternatives[index], shape.variant->reset(variant, index), memory);
         }
     }
     return false;
 }
 
-bool read(JsonView source, const Shape& shape, void* target) {
+bool read(JsonView source, const Shape& shape, void* target, std::size_t& memory) {
     switch (shape.kind) {
         case Kind::Bool:
             return store<bool>(source.boolean(), target);
@@ -293,21 +313,22 @@ bool read(JsonView source, const Shape& shape, void* target) {
         case Kind::Double:
             return store<double>(source.real(), target);
         case Kind::String:
-            return store<std::string>(source.string(), target);
+            return readString(source, target, memory);
         case Kind::Bytes:
-            return readPacked<std::uint8_t>(source, target, [](JsonView item) { return item.integer<std::uint8_t>(); });
+            return readPacked<std::uint8_t>(source, target, memory,
+                                            [](JsonView item) { return item.integer<std::uint8_t>(); });
         case Kind::Bools:
-            return readPacked<bool>(source, target, [](JsonView item) { return item.boolean(); });
+            return readPacked<bool>(source, target, memory, [](JsonView item) { return item.boolean(); });
         case Kind::Enumeration:
             return readEnumeration(source, shape, target);
         case Kind::Record:
-            return readRecord(source, shape, target);
+            return readRecord(source, shape, target, memory);
         case Kind::List:
-            return readList(source, *shape.list, target);
+            return readList(source, *shape.list, target, memory);
         case Kind::Map:
-            return readMap(source, *shape.map, target);
+            return readMap(source, *shape.map, target, memory);
         case Kind::Variant:
-            return readVariant(source, shape, target);
+            return readVariant(source, shape, target, memory);
     }
     return false;
 }
@@ -323,9 +344,9 @@ JsonText toJson(const Shape& shape, const void* value) {
     return JsonText(writer.take());
 }
 
-bool fromJson(JsonView source, const Shape& shape, void* target) {
+bool fromJson(JsonView source, const Shape& shape, void* target, std::size_t& memory) {
     try {
-        return read(source, shape, target);
+        return read(source, shape, target, memory);
     } catch (const std::bad_alloc&) {
         return false;
     }

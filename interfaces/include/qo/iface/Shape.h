@@ -71,6 +71,7 @@ struct MapShape {
 
     const Shape* key;
     const Shape* value;
+    std::size_t nodeSize;  // a key, its value and the links of the tree
     void (*forEach)(const void* map, Visit visit, void* context);
     void (*clear)(void* map);
     bool (*add)(void* map, Fill fill, void* context);  // false when fill is; a key that is there keeps its value
@@ -238,7 +239,8 @@ struct Described<std::map<Key, T>> {
         return true;
     }
 
-    static constexpr MapShape access{&shapeOf<Key>(), &shapeOf<T>(), forEach, clear, add};
+    static constexpr std::size_t nodeSize = sizeof(std::pair<Key, T>) + 4 * sizeof(void*);
+    static constexpr MapShape access{&shapeOf<Key>(), &shapeOf<T>(), nodeSize, forEach, clear, add};
     static constexpr Shape shape{access};
 };
 

@@ -4,6 +4,8 @@
 #include <qo/iface/adaptor/jsonws/JsonText.h>
 #include <qo/iface/adaptor/jsonws/JsonView.h>
 
+#include <cstddef>
+
 // Writes the values of the interfaces as JSON, and reads them. All functions may be called from any thread.
 //
 // A record is an object with all its members, or null when it has none. An enumeration is the name of its enumerator, a
@@ -15,7 +17,15 @@ JsonText toJson(const Shape& shape, const void* value);
 
 /// False when anything is missing, of another kind or out of range; the target may then be partly filled. Members that
 /// a record doesn't have are ignored.
-bool fromJson(JsonView source, const Shape& shape, void* target);
+///
+/// Adds the heap memory of the target's strings, lists and maps to `memory`. That can be ten times the size of the
+/// text.
+bool fromJson(JsonView source, const Shape& shape, void* target, std::size_t& memory);
+
+inline bool fromJson(JsonView source, const Shape& shape, void* target) {
+    std::size_t memory = 0;
+    return fromJson(source, shape, target, memory);
+}
 
 template <class T>
 JsonText toJson(const T& value) {

@@ -26,9 +26,9 @@ constexpr const Shape* errorShape() {
 
 template <class Argument>
 Placement place(JsonView args, const comm::DynamicProxy& implementation, const comm::OperationType& operation,
-                std::shared_ptr<comm::ICaller> caller) {
+                std::shared_ptr<comm::ICaller> caller, std::size_t& memory) {
     Argument argument{};
-    if (!fromJson(args, argument)) {
+    if (!fromJson(args, shapeOf<Argument>(), &argument, memory)) {
         return Placement::Unreadable;
     }
     const bool sent =

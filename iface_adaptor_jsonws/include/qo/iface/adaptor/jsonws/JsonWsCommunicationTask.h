@@ -146,7 +146,7 @@ private:
     std::shared_ptr<ProviderBase> findProvider(const std::string& component, const std::string& interface) const;
     core::AutoPtr<IMethodCallResultHandler> takeCall(const Incoming& incoming);
     core::AutoPtr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
-    Backlog::Entry admit(const Incoming& incoming);
+    Backlog::Entry admit(const Incoming& incoming, Backlog::Kind kind);
     void push(ConnectionId connection, IMessageQueue& queue, std::string text) const;
     std::string loggable(const std::string& text) const;
 

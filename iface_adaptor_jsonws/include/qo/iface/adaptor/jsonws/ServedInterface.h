@@ -4,6 +4,7 @@
 #include <qo/comm/InterfaceType.h>
 #include <qo/iface/adaptor/jsonws/JsonView.h>
 
+#include <cstddef>
 #include <memory>
 
 namespace qo::iface {
@@ -17,12 +18,12 @@ enum class Placement { Placed, Unreadable, Unreachable };
 
 /// An operation that this process serves.
 struct ServedOperation {
-    /// Reads the arguments and calls the implementation with them.
+    /// Reads the arguments and calls the implementation with them. Adds their heap memory to `memory`.
     Placement (*place)(JsonView args, const comm::DynamicProxy& implementation, const comm::OperationType& operation,
-                       std::shared_ptr<comm::ICaller> caller);
+                       std::shared_ptr<comm::ICaller> caller, std::size_t& memory);
     const Shape* result;
     const Shape* error;  // null where a refusal carries nothing
-    bool secret;         // logs show its messages without their args
+    bool secret;         // logs show its messages without their content
 };
 
 /// The record of an attribute that this process serves.
