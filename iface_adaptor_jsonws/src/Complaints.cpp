@@ -1,7 +1,30 @@
 #include <qo/base/log/LogContextStream.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 
+#include <utility>
+
 namespace qo::iface::adaptor::jsonws {
+
+std::streamsize Complaints::Line::xsputn(const char* text, std::streamsize count) {
+    constexpr std::size_t longest = base::log::standardMessageLength - 128;  // leaves space for what follows
+    const std::string_view part(text, static_cast<std::size_t>(count));
+    m_Text += part.substr(0, longest - m_Text.size());
+    m_Size += part.size();
+    return count;
+}
+
+Complaints::Line::int_type Complaints::Line::overflow(int_type character) {
+    const char text = traits_type::to_char_type(character);
+    xsputn(&text, 1);
+    return character;
+}
+
+std::string Complaints::Line::take() {
+    if (m_Size > m_Text.size()) {
+        m_Text += "... (" + std::to_string(m_Size) + " bytes)";
+    }
+    return std::move(m_Text);
+}
 
 bool Complaints::suppress(const char* kind, std::string& summary) {
     constexpr unsigned unlimited = 20;
@@ -16,11 +39,6 @@ bool Complaints::suppress(const char* kind, std::string& summary) {
 
 void Complaints::write(const base::log::Context& log, int level, std::string line, ConnectionId connection,
                        const std::string& summary) {
-    constexpr std::size_t longest = base::log::standardMessageLength - 128;  // leaves space for what follows
-    if (line.size() > longest) {
-        const std::string note = "... (" + std::to_string(line.size()) + " bytes)";
-        line.replace(longest, std::string::npos, note);
-    }
     if (!line.empty() && line.back() == '\n') {  // the end of a quoted message
         line.pop_back();
     }

@@ -6,10 +6,11 @@
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
-#include <algorithm>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -29,6 +30,79 @@ std::optional<bool> flagOf(JsonView value) {
 
 }  // namespace
 
+/// Applies the offers and withdrawals of one message. It may have millions, so this keeps only a few facts for each
+/// facade, and changes a facade's availability three times at most.
+class ExternalServiceHandler::Offers {
+public:
+    Offers(ExternalServiceHandler& owner, ConnectionId connection) : m_Owner(owner), m_Connection(connection) {
+        for (auto& facade : owner.m_Task.facades()) {
+            m_Entries.emplace_back().facade = std::move(facade);
+        }
+    }
+
+    void update(const std::string& component, JsonView interface, bool available) {
+        const auto name = interface.string();  // no other value reads as the name of an interface
+        if (!name) {
+            return;
+        }
+        for (auto& entry : m_Entries) {
+            if (entry.facade->interface() != *name) {
+                continue;
+            }
+            if (entry.facade->component() == component) {
+                apply(entry, available);
+            } else if (available && !entry.otherComponent) {
+                entry.otherComponent = component;
+            }
+        }
+    }
+
+    /// Call it after the last update.
+    void finish() {
+        for (const auto& entry : m_Entries) {
+            if (entry.isOfferedAgain) {
+                entry.facade->bind(m_Connection);
+            }
+            if (entry.otherComponent && !entry.facade->proxy().isReachable()) {
+                reportOtherComponent(*entry.facade, *entry.otherComponent);
+            }
+        }
+    }
+
+private:
+    struct Entry {
+        std::shared_ptr<Facade> facade;
+        bool wasWithdrawn = false;  // from then on, only the last change counts
+        bool isOfferedAgain = false;
+        std::optional<std::string> otherComponent;  // the first one that offers the facade's interface
+    };
+
+    void apply(Entry& entry, bool available) {
+        if (entry.wasWithdrawn) {
+            entry.isOfferedAgain = available;
+        } else if (available) {
+            entry.facade->bind(m_Connection);
+        } else {
+            entry.wasWithdrawn = true;
+            if (entry.facade->unbind(m_Connection)) {
+                m_Owner.askOthers(m_Connection);
+            }
+        }
+    }
+
+    /// Explains why an interface stays unavailable although a peer serves it.
+    void reportOtherComponent(const Facade& facade, const std::string& component) {
+        const std::string& name = facade.interface();
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection, "", name, " is offered by component '", component,
+                                  "', not by '", facade.component(), "': check interface.json_facade_BL",
+                                  name.substr(name.rfind('.') + 1), "_target");
+    }
+
+    ExternalServiceHandler& m_Owner;
+    const ConnectionId m_Connection;
+    std::vector<Entry> m_Entries;
+};
+
 // The task owns the handlers below and the service handler, and runs them only while it lives.
 
 class ExternalServiceHandler::GetAvailableHandler final : public IMethodCallResultHandler {
@@ -39,24 +113,22 @@ public:
 
     void onResult(JsonView args) override {
         m_Owner.answered(m_Connection);  // first: a facade that loses its peer meanwhile has this one asked again
-        std::vector<MessageAddress> offers;
+        Offers offers(m_Owner, m_Connection);
         for (const JsonView offer : args["list"]) {
-            const auto component = message::textOf(offer["component"]);
-            for (const JsonView interface : offer["interfaces"]) {
-                const auto name = message::textOf(interface);
-                if (component && name) {
-                    m_Owner.update(*component, *name, m_Connection, true);
-                    offers.push_back({*component, *name});
+            if (const auto component = message::textOf(offer["component"])) {
+                for (const JsonView interface : offer["interfaces"]) {
+                    offers.update(*component, interface, true);
                 }
             }
         }
-        m_Owner.reportOtherComponents(offers, m_Connection);
+        offers.finish();
     }
 
     void onCustomError(JsonView error) override {
         m_Owner.answered(m_Connection);
-        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection, "failed to get available interfaces: '",
-                                  message::textOf(error).value_or(std::string(error.text().view())), "'");
+        const JsonText json = error.isLargerThan(message::MaxNameSize) ? JsonText("...") : error.text();
+        const std::string_view text = error.isNull() ? "" : error.string().value_or(json.view());
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection, "failed to get available interfaces: '", text, "'");
     }
 
     void onBuiltinError(BuiltinError error) override {
@@ -76,7 +148,7 @@ public:
 
     void onSignal(JsonView args, Backlog::Entry /*entry*/) override {
         bool wellFormed = args["list"].isArray();
-        std::vector<MessageAddress> offers;
+        Offers offers(m_Owner, m_Connection);
         for (const JsonView offer : args["list"]) {
             const auto component = message::textOf(offer["component"]);
             const JsonView changes = offer["interfaces"];
@@ -90,25 +162,22 @@ public:
                                       "malformed signal: ", InterfaceStatusProvider::Interface, '.',
                                       InterfaceStatusProvider::Signal);
         }
-        m_Owner.reportOtherComponents(offers, m_Connection);
+        offers.finish();
     }
 
     void onRegistrationEnded() override {}
 
 private:
-    bool apply(const std::string& component, JsonView change, std::vector<MessageAddress>& offers) {
+    static bool apply(const std::string& component, JsonView change, Offers& offers) {
         if (change.size() != 2) {
             return false;
         }
-        const auto name = message::textOf(*change.begin());
+        const JsonView interface = *change.begin();
         const auto available = flagOf(*++change.begin());
-        if (!name || !available) {
+        if (!message::textOf(interface) || !available) {
             return false;
         }
-        m_Owner.update(component, *name, m_Connection, *available);
-        if (*available) {
-            offers.push_back({component, *name});
-        }
+        offers.update(component, interface, *available);
         return true;
     }
 
@@ -177,34 +246,6 @@ void ExternalServiceHandler::answered(ConnectionId connection) {
     const std::lock_guard lock(m_Mutex);
     if (const auto peer = m_IsAsked.find(connection); peer != m_IsAsked.end()) {
         peer->second = false;
-    }
-}
-
-void ExternalServiceHandler::update(const std::string& component, const std::string& interface, ConnectionId connection,
-                                    bool available) {
-    for (const auto& facade : m_Task.facades()) {
-        if (facade->component() != component || facade->interface() != interface) {
-            continue;
-        }
-        if (available) {
-            facade->bind(connection);
-        } else if (facade->unbind(connection)) {
-            askOthers(connection);
-        }
-    }
-}
-
-// Tells why an interface stays unavailable although a peer serves it.
-void ExternalServiceHandler::reportOtherComponents(const std::vector<MessageAddress>& offers, ConnectionId connection) {
-    for (const auto& facade : m_Task.facades()) {
-        const auto offer = std::find_if(offers.begin(), offers.end(), [&](const MessageAddress& candidate) {
-            return candidate.name == facade->interface() && candidate.component != facade->component();
-        });
-        if (offer != offers.end() && !facade->proxy().isReachable()) {
-            const auto key = "json_facade_BL" + offer->name.substr(offer->name.rfind('.') + 1) + "_target";
-            m_Complaints.warn(m_Log, connection, "", offer->name, " is offered by component '", offer->component,
-                              "', not by '", facade->component(), "': check interface.", key);
-        }
     }
 }
 

@@ -7,8 +7,6 @@
 
 #include <map>
 #include <mutex>
-#include <string>
-#include <vector>
 
 namespace qo::iface::adaptor::jsonws {
 
@@ -29,13 +27,12 @@ public:
 
 private:
     class GetAvailableHandler;
+    class Offers;
     class UpdateHandler;
 
     void ask(ConnectionId connection);
     void askOthers(ConnectionId connection);
     void answered(ConnectionId connection);
-    void update(const std::string& component, const std::string& interface, ConnectionId connection, bool available);
-    void reportOtherComponents(const std::vector<MessageAddress>& offers, ConnectionId connection);
 
     const base::log::ContextStandard m_Log{typeid(ExternalServiceHandler)};
     Complaints m_Complaints;

@@ -29,6 +29,7 @@ struct JsonWsCommunicationTask::Incoming {
     ConnectionId connection;
     const std::string& text;
     JsonView message;
+    JsonView token;
     std::string type;
     MessageAddress address;
 
@@ -42,8 +43,10 @@ struct JsonWsCommunicationTask::Loggable {
     const JsonWsCommunicationTask& task;
     const std::string& text;
 
-    std::string get() const { return task.loggable(text); }
-    friend std::ostream& operator<<(std::ostream& stream, const Loggable& message) { return stream << message.get(); }
+    std::ostream& writeTo(std::ostream& stream) const {
+        return task.namesSecret(text) ? stream << message::withoutContent(text) : stream << text;
+    }
+    friend std::ostream& operator<<(std::ostream& stream, const Loggable& message) { return message.writeTo(stream); }
 };
 
 std::shared_ptr<JsonWsCommunicationTask> JsonWsCommunicationTask::create(const core::ResourcesBinder& resources,
@@ -243,7 +246,7 @@ void JsonWsCommunicationTask::send(ConnectionId connection, std::string text) {
 
 void JsonWsCommunicationTask::push(ConnectionId connection, IMessageQueue& queue, std::string text) const {
     if (m_MessageLog.isVerboseEnabled()) {
-        base::log::VerboseStream(&m_MessageLog, true) << "OUT c=" << connection << ": " << loggable(text);
+        base::log::VerboseStream(&m_MessageLog, true) << "OUT c=" << connection << ": " << Loggable{*this, text};
     }
     queue.push(std::move(text));
 }
@@ -346,16 +349,17 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
     };
 
     if (m_MessageLog.isVerboseEnabled()) {
-        base::log::VerboseStream(&m_MessageLog) << "IN c=" << connection << ": " << loggable(text);
+        base::log::VerboseStream(&m_MessageLog) << "IN c=" << connection << ": " << Loggable{*this, text};
     }
     const JsonDocument document(text);
     if (!document.isValid()) {
         return refuseText(connection, text, "invalid JSON object: ");
     }
     const JsonView message = document.root();
-    const auto type = message::textOf(message["type"]);
-    const auto component = message::textOf(message["component"]);
-    if (!message.isObject() || !type || !component) {
+    auto type = message::textOf(message["type"]);
+    auto component = message::textOf(message["component"]);
+    const JsonView token = message["token"];
+    if (!message.isObject() || !type || !component || token.isLargerThan(message::MaxNameSize)) {
         return refuseText(connection, text, "invalid JSON message: ", type != "error");
     }
     const auto* const kind = std::find_if(std::begin(kinds), std::end(kinds),
@@ -366,11 +370,12 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
                                                      "unsupported message type: '" + *type + "'"));
     }
     const bool concernsSignal = *type == "error" && message["method"].isNull();
-    const auto name = message::textOf(message[concernsSignal ? "signal" : kind->nameKey]);
+    auto name = message::textOf(message[concernsSignal ? "signal" : kind->nameKey]);
     if (!name) {
         return refuseText(connection, text, "invalid JSON message: ", *type != "error");
     }
-    const Incoming incoming{connection, text, message, *type, {*component, *name}};
+    const Incoming incoming{
+        connection, text, message, token, std::move(*type), {std::move(*component), std::move(*name)}};
     if (concernsSignal && message["signal"].isNull()) {
         return;  // names neither method nor signal
     }
@@ -382,7 +387,7 @@ void JsonWsCommunicationTask::textReceived(ConnectionId connection, std::string 
 
 void JsonWsCommunicationTask::processRequest(const Incoming& incoming) {
     const auto& [component, name] = incoming.address;
-    const JsonText token = incoming.message["token"].text();
+    const JsonText token = incoming.token.text();
     const auto provider = findProvider(component, incoming.interface());
     if (!provider) {
         m_Complaints.warn(m_Log, incoming.connection, "receiver not found (component=", component,
@@ -419,8 +424,7 @@ void JsonWsCommunicationTask::processRegistration(const Incoming& incoming) {
 }
 
 void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
-    const JsonView token = incoming.message["token"];
-    if (!token.isNull() && !token.integer<std::uint32_t>()) {
+    if (!incoming.token.isNull() && !incoming.token.integer<std::uint32_t>()) {
         return refuseText(incoming.connection, incoming.text, "invalid JSON message: ");
     }
     if (const auto handler = takeCall(incoming)) {
@@ -477,9 +481,8 @@ void JsonWsCommunicationTask::refuseName(const Incoming& incoming, const char* k
     const auto& name = incoming.address.name;
     m_Complaints.warn(m_Log, incoming.connection, "malformed ", kind, " name: \"", name, '"');
     if (incoming.type == "request") {
-        send(incoming.connection,
-             message::methodError(incoming.address, BuiltinError::InvalidMethod,
-                                  "malformed method name: '" + name + "'", incoming.message["token"].text()));
+        send(incoming.connection, message::methodError(incoming.address, BuiltinError::InvalidMethod,
+                                                       "malformed method name: '" + name + "'", incoming.token.text()));
     } else if (incoming.type != "error") {
         send(incoming.connection,
              message::signalError(incoming.address, BuiltinError::InvalidSignal, "malformed method name"));
@@ -501,7 +504,7 @@ std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::s
 
 /// Removes the pending call that the message answers. Null, with a line in the log, when there is none.
 core::AutoPtr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const Incoming& incoming) {
-    const auto token = incoming.message["token"].integer<std::uint32_t>();
+    const auto token = incoming.token.integer<std::uint32_t>();
     std::map<std::uint32_t, Request>::node_type answered;
     if (token) {
         const std::lock_guard lock(m_Mutex);
@@ -552,17 +555,15 @@ Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming, Backlog:
     return entry;
 }
 
-/// What a log may show of a message: everything but secrets.
-std::string JsonWsCommunicationTask::loggable(const std::string& text) const {
+/// Searches the text, so that it also works for one that can't be parsed.
+bool JsonWsCommunicationTask::namesSecret(const std::string& text) const {
     std::vector<std::string> secretNames;
     {
         const std::lock_guard lock(m_Mutex);
         secretNames = m_SecretNames;
     }
-    const bool isSecret = std::any_of(secretNames.begin(), secretNames.end(), [&text](const std::string& name) {
-        return text.find(name) != std::string::npos;
-    });
-    return isSecret ? message::withoutArgs(text) : text;
+    return std::any_of(secretNames.begin(), secretNames.end(),
+                       [&text](const std::string& name) { return text.find(name) != std::string::npos; });
 }
 
 }  // namespace qo::iface::adaptor::jsonws

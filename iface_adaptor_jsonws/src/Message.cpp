@@ -152,7 +152,7 @@ std::string unregistration(const MessageAddress& address) {
 
 std::optional<std::string> textOf(JsonView value) {
     if (const auto string = value.string()) {
-        return std::string(*string);
+        return string->size() <= MaxNameSize ? std::optional<std::string>(*string) : std::nullopt;
     }
     if (value.isArray() || value.isObject()) {
         return std::nullopt;
@@ -160,10 +160,25 @@ std::optional<std::string> textOf(JsonView value) {
     return value.isNull() ? std::string() : std::string(value.text().view());
 }
 
-std::string withoutArgs(const std::string& text) {
+std::string withoutContent(const std::string& text) {
     const JsonDocument document(text);
-    const JsonView message = document.root();
-    return message.isObject() ? std::string(message.textWithout("args").view()) + '\n' : "(unreadable)";
+    if (!document.root().isObject()) {
+        return "(unreadable)";
+    }
+    JsonWriter writer;
+    writer.raw('{');
+    for (const char* name :
+         {"builtinError", "component", "forceSend", "invalid", "method", "signal", "token", "type"}) {
+        const JsonView value = document.root()[name];
+        if (!value.isNull() && !value.isLargerThan(MaxNameSize)) {
+            writer.key(name);
+            writer.raw(value.text().view());
+            writer.raw(',');
+        }
+    }
+    writer.close('}');
+    writer.raw('\n');
+    return writer.take();
 }
 
 }  // namespace message

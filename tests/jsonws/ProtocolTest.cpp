@@ -7,6 +7,8 @@
 #include <qo/iface/adaptor/jsonws/InterfaceTables.h>
 #include <qo/iface/adaptor/jsonws/com/corvane/navigation/Lifecycle.h>
 
+#include <sys/resource.h>
+
 namespace qo::iface::adaptor::jsonws {
 namespace {
 
@@ -21,6 +23,16 @@ protected:
         ASSERT_NE(0u, m_Connection = m_Peer.waitForConnection());
     }
 
+    std::shared_ptr<User> watchLifecycle() {
+        using com::corvane::navigation::LifecycleFacade;
+        using com::corvane::navigation::LifecycleProvider;
+        const auto facade = Facade::create(m_Task->resources().model, LifecycleFacade, sample::Component);
+        m_Task->registerFacade(facade);
+        auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
+        user->watch();
+        return user;
+    }
+
     sample::BusinessLogic m_Peer;
     sample::Connection m_Connection = 0;
 };
@@ -28,6 +40,8 @@ protected:
 TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
     const std::string malformed = R"({"builtinError":"MalformedMessage","type":"error"})";
     const std::string nothing;
+    const std::string longest = "a." + std::string(message::MaxNameSize - 2, 'b');
+    const std::string tooLong = '"' + longest + "b\"";
     const struct {
         std::string text;
         std::string name;  // under which the answer comes
@@ -44,6 +58,13 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
         {R"({"type":"result","method":"a.b","token":"1"})", "", malformed},
         {R"({"type":"result","method":"a.b","token":-1})", "", malformed},
         {R"({"type":"result","method":"a.b","token":4294967296})", "", malformed},
+        {R"({"type":)" + tooLong + '}', "", malformed},
+        {R"({"type":"request","method":)" + tooLong + '}', "", malformed},
+        {R"({"type":"register","signal":)" + tooLong + '}', "", malformed},
+        {R"({"type":"request","method":"a.b","component":)" + tooLong + '}', "", malformed},
+        {R"({"type":"request","method":"a.b","token":[{"x":0},{)" + tooLong + ":0}]}", "", malformed},
+        {R"({"type":"error","method":)" + tooLong + '}', "", nothing},
+        {R"({"type":"signal","signal":")" + longest + "\"}", "", nothing},
         {"{}", "",
          R"({"builtinError":"UnsupportedMessageType","description":"unsupported message type: ''","type":"error"})"},
         {R"({"type":5,"component":"C","token":1})", "",
@@ -81,12 +102,7 @@ TEST_F(ProtocolTest, SurvivesEveryTextAndAnswersAsAgreed) {
 }
 
 TEST_F(ProtocolTest, TakesWhatIsWellFormedFromAListOfInterfaces) {
-    using com::corvane::navigation::LifecycleFacade;
-    using com::corvane::navigation::LifecycleProvider;
-    const auto facade = Facade::create(m_Task->resources().model, LifecycleFacade, sample::Component);
-    m_Task->registerFacade(facade);
-    const auto user = std::make_shared<User>(agent("User"), LifecycleProvider, facade->proxy());
-    user->watch();
+    const auto user = watchLifecycle();
     m_Peer.onRequest(GetAvailableInterfaces, [this](const sample::Message& request) {
         m_Peer.answer(request, sample::parse(R"({"list": [5, {"component": []}, {"component": "DuvodarUD", "interfaces":
             [{}, "com.corvane.navigation.Lifecycle", "com.corvane.navigation.Lifecycle"]}]})"));
@@ -101,6 +117,38 @@ TEST_F(ProtocolTest, TakesWhatIsWellFormedFromAListOfInterfaces) {
         [["com.corvane.navigation.Lifecycle"], 5, ["com.corvane.navigation.Lifecycle", 0]]}]})"),
                       "");
     EXPECT_EQ(user->next(), "unavailable");
+}
+
+TEST_F(ProtocolTest, KeepsNothingForEachEntryOfAListOfInterfaces) {
+    const auto user = watchLifecycle();
+    connect();
+    ASSERT_EQ(user->next(), "available");
+    const auto update = [this](const std::string& component, const std::string& changes, int repetitions) {
+        std::string text = R"({"type":"signal","signal":"qo.iface.adaptor.jsonws.Interface.UpdateInterface",)"
+                           R"("args":{"list":[{"component":")" +
+                           component + R"(","interfaces":[)" + changes;
+        while (--repetitions > 0) {
+            text += ',' + changes;
+        }
+        m_Peer.sendText(m_Connection, text + "]}]}}");
+        awaited(m_Peer.call(m_Connection, GetAvailableInterfaces, {}, ""), "the answer that follows the update");
+    };
+    const auto peakMegabytes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss / 1024;
+    };
+
+    const long before = peakMegabytes();
+    update(std::string(message::MaxNameSize, 'c'), "[0,1]", 100'000);
+    EXPECT_LT(peakMegabytes() - before, 150) << "a copy of the component for each entry takes 400";
+
+    const std::string withdrawal = "[\"" + sample::Lifecycle + "\",false]";
+    update(sample::Component, withdrawal + ",[\"" + sample::Lifecycle + "\",true]", 100);
+    EXPECT_EQ(user->next(), "unavailable");
+    EXPECT_EQ(user->next(), "available");
+    ASSERT_TRUE(user->call("Stop"));
+    EXPECT_EQ(user->next(), "Stop answered null");
 }
 
 // An interface with a password in its arguments.
@@ -157,6 +205,10 @@ TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
     ASSERT_TRUE(m_Peer.waitForMessage("unregister", "test.Secrets.Token"));
     m_Peer.sendText(m_Connection, R"({"args": {"token": "sesame"}, "signal": "test.Secrets.Token", "type")");
     m_Peer.sendText(m_Connection, R"({"args": {"token": "sesame"}, "signal": "test.Secrets.Token", "type": "signal"})");
+    for (const std::string quote : {R"("description": "bad password sesame")", R"("customError": ["sesame"])"}) {
+        m_Peer.sendText(m_Connection,
+                        R"({"method": "test.Secrets.LogIn", "token": 2, "type": "error", )" + quote + '}');
+    }
     awaited(m_Peer.call(m_Connection, GetAvailableInterfaces, {}, ""), "the answer");
     finish();
     std::string log;
@@ -168,6 +220,8 @@ TEST_F(ProtocolTest, ShowsNoSecretInTheLog) {
               std::string::npos)
         << log;
     EXPECT_NE(log.find("unexpected signal"), std::string::npos);
+    EXPECT_NE(log.find(R"(unexpected result message: "{"method":"test.Secrets.LogIn","token":2,"type":"error"})"),
+              std::string::npos);
     EXPECT_EQ(log.find("sesame"), std::string::npos) << log;
 }
 

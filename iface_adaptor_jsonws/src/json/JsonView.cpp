@@ -73,13 +73,17 @@ JsonText JsonView::text() const {
     return JsonText(writer.take());
 }
 
-JsonText JsonView::textWithout(std::string_view member) const {
-    JsonWriter writer;
-    write(writer, member);
-    return JsonText(writer.take());
+bool JsonView::isLargerThan(std::size_t size) const {
+    std::size_t sum = 0;
+    const Word* const last = next().m_Word;
+    for (JsonView value = *this; value.m_Word != last && sum <= size;) {
+        sum += 1 + (value.kind() == Kind::String ? value.payload() : 0);
+        value = value.kind() < Kind::Array ? value.next() : value.firstItem();
+    }
+    return sum > size;
 }
 
-void JsonView::write(JsonWriter& writer, std::optional<std::string_view> without) const {
+void JsonView::write(JsonWriter& writer) const {
     switch (kind()) {
         case Kind::Null:
             return writer.raw("null");
@@ -106,11 +110,7 @@ void JsonView::write(JsonWriter& writer, std::optional<std::string_view> without
             break;
     }
     std::map<std::string_view, JsonView> members;
-    forEachMember([&](std::string_view name, JsonView value) {
-        if (name != without) {
-            members[name] = value;
-        }
-    });
+    forEachMember([&](std::string_view name, JsonView value) { members[name] = value; });
     writer.raw('{');
     for (const auto& [name, value] : members) {
         writer.string(name);

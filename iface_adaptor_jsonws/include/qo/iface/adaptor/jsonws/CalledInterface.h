@@ -13,7 +13,7 @@ struct CalledOperation {
     const Shape* argument;
     const Shape* result;
     const Shape* error;  // null where a refusal carries nothing
-    bool secret;         // logs show its messages without their args
+    bool secret;         // logs show its messages without their content
 };
 
 /// The record of an attribute that a peer serves.

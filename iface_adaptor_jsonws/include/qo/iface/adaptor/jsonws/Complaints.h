@@ -4,9 +4,11 @@
 #include <qo/base/log/Limiter.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
+#include <cstddef>
 #include <map>
 #include <mutex>
-#include <sstream>
+#include <ostream>
+#include <streambuf>
 #include <string>
 #include <string_view>
 
@@ -41,14 +43,28 @@ private:
         base::log::LimitByTime limiter{10'000};
     };
 
+    /// Keeps the beginning of a line and only counts the rest: a quoted message may have many megabytes.
+    class Line final : public std::streambuf {
+    public:
+        std::string take();
+
+    private:
+        std::streamsize xsputn(const char* text, std::streamsize count) override;
+        int_type overflow(int_type character) override;
+
+        std::string m_Text;
+        std::size_t m_Size = 0;
+    };
+
     template <class... Parts>
     void add(const base::log::Context& log, int level, ConnectionId connection, const char* kind,
              const Parts&... parts) {
         std::string summary;
         if (!suppress(kind, summary)) {
-            std::ostringstream line;
-            ((line << kind) << ... << parts);
-            write(log, level, line.str(), connection, summary);
+            Line line;
+            std::ostream stream(&line);
+            ((stream << kind) << ... << parts);
+            write(log, level, line.take(), connection, summary);
         }
     }
 

@@ -61,7 +61,9 @@ public:
 
     /// The value written anew.
     JsonText text() const;
-    JsonText textWithout(std::string_view member) const;
+
+    /// Whether the bytes of its strings and the number of its values, nested ones included, add up to more than `size`.
+    bool isLargerThan(std::size_t size) const;
 
 private:
     friend class JsonDocument;
@@ -102,7 +104,7 @@ private:
 
     std::optional<std::int64_t> negativeInteger() const;
     std::optional<std::uint64_t> otherInteger() const;
-    void write(JsonWriter& writer, std::optional<std::string_view> without = std::nullopt) const;
+    void write(JsonWriter& writer) const;
 
     const Word* m_Word = &NullWord;
 };

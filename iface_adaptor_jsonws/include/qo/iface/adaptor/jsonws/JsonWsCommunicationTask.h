@@ -148,7 +148,7 @@ private:
     core::AutoPtr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
     Backlog::Entry admit(const Incoming& incoming, Backlog::Kind kind);
     void push(ConnectionId connection, IMessageQueue& queue, std::string text) const;
-    std::string loggable(const std::string& text) const;
+    bool namesSecret(const std::string& text) const;
 
     const base::log::ContextStandard m_Log{typeid(JsonWsCommunicationTask)};
     const base::log::ContextStandard m_MessageLog{typeid(JsonWsCommunicationTask), "msg"};
@@ -168,7 +168,7 @@ private:
     std::map<ConnectionId, Connection> m_Connections;  // the open ones
     std::map<ProviderKey, std::shared_ptr<ProviderBase>> m_Providers;
     std::vector<std::shared_ptr<Facade>> m_Facades;
-    std::vector<std::string> m_SecretNames;  // operations and attributes whose args no log may show
+    std::vector<std::string> m_SecretNames;  // operations and attributes whose content no log may show
 
     std::vector<std::unique_ptr<IEndpoint>> m_Endpoints;  // the owner's thread alone; last, since they call this object
 };

@@ -59,11 +59,17 @@ std::string signal(const MessageAddress& address, const JsonText& args, bool val
 std::string registration(const MessageAddress& address);
 std::string unregistration(const MessageAddress& address);
 
-/// A string as it is, null as the empty string, a number or boolean as its text; nothing for an array or object.
+/// The limit for a type, component, name or token, far above any real one. Errors and log lines repeat these, and
+/// escapes can make them six times as long.
+constexpr std::size_t MaxNameSize = 4096;
+
+/// A string as it is, null as the empty string, a number or boolean as its text. Nothing for an array, an object, or a
+/// string of more than MaxNameSize bytes.
 std::optional<std::string> textOf(JsonView value);
 
-/// The text without the member "args", for logs.
-std::string withoutArgs(const std::string& text);
+/// The message with only the members that identify it, for logs. A secret may be in any other: a peer can quote the
+/// "args" of a request in the "description" or "customError" of its error.
+std::string withoutContent(const std::string& text);
 
 }  // namespace message
 
