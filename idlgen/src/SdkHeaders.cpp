@@ -24,6 +24,7 @@ namespace qo::sdk::${package} {
 namespace detail {
 
 /// The types, operations and attributes of ${name}.
+/// The class at the end of this file explains how to use them.
 class I${name} {
 public:
     class IListener;
@@ -51,7 +52,10 @@ ${destructor}
 ${listenerComment}
 class ${name}::IListener : public detail::I${name}::IListener {
 public:
+    ${availableComment}
     virtual void onAvailable(${name}* /*source*/) {}
+
+    ${unavailableComment}
     virtual void onUnavailable(${name}* /*source*/) {}
 
     ${drainComment}
@@ -70,59 +74,96 @@ struct Manual {
     std::string_view attributes;
     std::string_view management;
     std::string_view listener;
+    std::string_view available;
+    std::string_view unavailable;
     std::string_view drain;
 };
 
 constexpr Manual calledManual{
     R"(
-Thread-safe. Call and subscribe from onAvailable on: while the interface is unavailable, nothing is sent and no
-callback follows.)",
+Get an object from DuvodarUD::get${name}, add a listener, and wait for onAvailable.
+Calls and subscriptions made while the interface is unavailable are dropped, and no callback follows. All functions
+are thread-safe, and may be called from a callback.)",
     R"(
-A call returns at once. Its outcome reaches the listeners, with the context of the call: Answered; Refused; or
-Released, when it ended without an answer.)",
+An operation returns immediately. Every listener then gets exactly one outcome, with the context that you passed:
+on...Answered, on...Refused, or on...Released if the call ended without an answer. There is no timeout. If the
+business logic doesn't answer, or its message isn't JSON that the library can parse, the call is released only when
+the connection ends.)",
     R"(
-A subscriber gets the next change of an attribute, not its present value, and each change after it, until unsubscribe
-or Closed. Renew subscriptions in onAvailable. Don't renew at once in Closed: a business logic that doesn't know the
+After subscribe..., on...Changed reports each change of the attribute, but not its current value. The subscription
+lasts until you unsubscribe, or until on...Closed reports that the business logic or the connection ended it. Renew
+subscriptions in onAvailable. Don't renew directly from on...Closed: a business logic that doesn't know the
 attribute closes it again, thousands of times a second.)",
     R"(
-/// Ends the object. Don't use it afterwards.
+/// Removes all listeners, ends all subscriptions and gives up the object. Don't use it afterwards.
+/// Waits for a running callback, unless you deliver callbacks on your own thread (see IListener::drain).
 virtual void release() {}
-/// Keep the listener alive until removeListener or release returns. False if it was added before.
+
+/// Adds a listener, which must stay alive until removeListener or release returns. Returns false if it is null or
+/// was already added.
 virtual bool addListener(IListener* listener) = 0;
-/// False if it wasn't added.
+
+/// Removes a listener and discards its queued callbacks. Returns false if it wasn't added.
+/// Waits for a running callback, unless you deliver callbacks on your own thread (see IListener::drain).
 virtual bool removeListener(IListener* listener) = 0;
-/// Runs the next callback that waits for the listener. True if more are waiting.
+
+/// Runs the listener's oldest queued callback on the calling thread. Returns true if more are queued.
 virtual bool deliverNext(IListener* /*listener*/) { return false; })",
-    "Callbacks of ${name}. They come one at a time and in order. Override those that you need, and don't throw.",
-    "Called when callbacks begin to wait. Delivers them at once; override it to call deliverNext on your own thread."};
+    R"(
+Receives the callbacks of ${name}. Override those that you need.
+
+Callbacks run one at a time and in order, on a thread of the library. They must not throw, and should return
+quickly. While one runs, addListener, removeListener and release of the same object block on all other threads.)",
+    R"(
+Called when the interface becomes available. If it already is, addListener calls this before it returns, on the
+caller's thread.)",
+    "Called when the business logic withdraws the interface, or when the connection ends.",
+    R"(
+Called when this listener's queue of callbacks stops being empty. By default, it delivers them immediately.
+
+To get the callbacks on your own thread, override this to wake that thread, and call deliverNext there until it
+returns false. No lock is held during such a callback, so removeListener and release don't wait for it. Stop
+that thread before you release the object or destroy the listener.)"};
 
 constexpr std::string_view calledDestructor = R"(
 
 protected:
-    ~${name}() = default;  // release ends the object)";
+    ~${name}() = default;  // call release instead)";
 
 constexpr Manual implementedManual{
     R"(
-Implement this class and hand it to set${name}Implementation.
-The library gives you a listener with addListener. Report to it from any thread, beginning with onAvailable.)",
+Implement this class and pass it to the SDK object's set${name}Implementation.
+The library then calls addListener. Report to that listener from any thread, starting with onAvailable.)",
     R"(
-Operations are called one at a time. End each call once, at once or later: Answered, Refused or Released, with the
-context that came with it. A context is good for that one outcome of that operation, and is no address.)",
+The library calls one operation at a time. End each call exactly once, immediately or later, by calling the
+listener's on...Answered, on...Refused or on...Released (no answer) with the context of the call. The context is an
+opaque token: pass it back once, and never dereference it. Copy any argument that you need after returning.)",
     R"(
-Between subscribe and unsubscribe, report each new value of the attribute. Expect unsubscribe also after
-removeListener, and from inside your own call of onUnavailable, on that thread.)",
+If an attribute has a current value, report it with on...Changed from inside subscribe..., because the library
+doesn't keep values that you reported earlier. Then report each change until unsubscribe... is called. That can also
+happen after removeListener, and from inside your own call of onUnavailable, on the calling thread.)",
     R"(
-/// The library never calls this: the implementation stays yours.
+/// The library never calls this. You keep ownership of the implementation.
 virtual void release() {}
-/// Keep the listener, and report to it until removeListener. The library ignores the result.
+
+/// Store the listener, and report to it until removeListener is called. The library ignores the result.
 virtual bool addListener(IListener* listener) = 0;
-/// End all calls that are still open here, and don't use the listener after you return.
+
+/// End all calls that are still open, and don't use the listener after returning. The library ignores the result.
 virtual bool removeListener(IListener* listener) = 0;
-/// Only for an implementation that queues its reports and calls the listener's drain: make the next report, and
-/// return true if more are waiting.
+
+/// Override this only if you queue your reports and call the listener's drain. Make the next report, and return
+/// true if more are queued.
 virtual bool deliverNext(IListener* /*listener*/) { return false; })",
-    "The library's side of ${name}. Call these functions on the listener from addListener; don't override them.",
-    "Calls the source's deliverNext until it returns false. An implementation that reports directly doesn't need it."};
+    R"(
+The listener that an implementation of ${name} reports to.
+The library implements it and passes it to addListener. All functions are thread-safe.)",
+    "Call this when you are ready. Until then, no calls or subscriptions reach you.",
+    "Call this to withdraw the interface until your next onAvailable. It ends all subscriptions.",
+    "Calls the source's deliverNext until it returns false. You don't need it if you report directly."};
+
+constexpr std::string_view recordsNote =
+    "// The structs in this header are aggregates. They have no constructors, so initialize them with braces.";
 
 std::string record(const TypeDefinition& type, const Definition& where) {
     const NameOf nameOf = shortNames(where, type.members);
@@ -153,10 +194,10 @@ std::string variant(const TypeDefinition& type, const Definition& where) {
            join(type.members, ", ", [&](const Member& member) { return cppType(member.type, nameOf); }) + ">;";
 }
 
-/// What the definition says of a variant, and the names of its alternatives, which C++ has no place for.
+/// The comment of a variant, followed by the names of its alternatives, which C++ has no place for.
 std::string variantComment(const TypeDefinition& type) {
-    const std::string names = join(type.members, ", ", [](const Member& member) { return member.name; });
-    return commented(joinTexts({type.comment, "One of " + names + '.'}, "\n"));
+    const std::string names = join(type.members, "\n", [](const Member& member) { return "- " + member.name; });
+    return commented(joinTexts({type.comment, "Holds one of these, in the order of its types:", names}, "\n"));
 }
 
 std::string typeText(const TypeDefinition& type, const Definition& where) {
@@ -231,7 +272,7 @@ std::string changes(const Attribute& attribute, const Definition& definition) {
         {{"comment", memberComment({}, attribute.members)}, {"name", attribute.name}, {"parameters", parameters}});
 }
 
-/// What the definition says, and how to use the class as far as there is something to use.
+/// The definition's comment, followed by those sections of the manual that apply to the interface.
 std::string interfaceComment(const Definition& definition, const Manual& manual) {
     const auto when = [&](bool isSo, std::string_view text) {
         return isSo ? fill(text, {{"name", definition.name}}) : std::string();
@@ -244,8 +285,8 @@ std::string interfaceComment(const Definition& definition, const Manual& manual)
 
 std::string interface(const Definition& definition, const std::string& types) {
     const std::string operations =
-        joinDeclarations(definition.operations, [&](const Operation& one) { return operation(one, definition); });
-    const std::string attributes = joinDeclarations(definition.attributes, switches);
+        join(definition.operations, "\n\n", [&](const Operation& one) { return operation(one, definition); });
+    const std::string attributes = join(definition.attributes, "\n\n", switches);
     const std::string callbacks =
         join(definition.operations, "\n\n", [&](const Operation& one) { return outcomes(one, definition); });
     const std::string values =
@@ -258,7 +299,9 @@ std::string interface(const Definition& definition, const std::string& types) {
                                 {"callbacks", joinTexts({callbacks, values}, "\n\n")},
                                 {"comment", interfaceComment(definition, manual)},
                                 {"listenerComment", commented(fill(manual.listener, {{"name", definition.name}}))},
-                                {"drainComment", commented(manual.drain)},
+                                {"availableComment", commented(fill(manual.available, {}))},
+                                {"unavailableComment", commented(fill(manual.unavailable, {}))},
+                                {"drainComment", commented(fill(manual.drain, {}))},
                                 {"management", manual.management.substr(1)},
                                 {"destructor", isCalled ? fill(calledDestructor, {{"name", definition.name}}) : ""}});
 }
@@ -280,7 +323,7 @@ std::string content(const Header& header) {
             continue;
         }
         std::string comment =
-            "// These types stand here because " + header.definition->name + " and " + home.name + " need each other.";
+            "// Defined here because " + header.definition->name + " and " + home.name + " depend on each other.";
         if (&home == header.definition) {
             comment = std::exchange(ownComment, {});
         }
@@ -315,7 +358,9 @@ std::string includes(const Header& header, const std::string& content) {
 
 void emitSdkHeaders(const Layout& layout, Outputs& outputs) {
     for (const Header& header : layout.headers()) {
-        const std::string text = content(header);
+        const bool hasRecords = std::any_of(header.types.begin(), header.types.end(),
+                                            [](const TypeDefinition* type) { return type->kind == Kind::Record; });
+        const std::string text = joinTexts({std::string(hasRecords ? recordsNote : ""), content(header)}, "\n\n");
         outputs.push_back({"sdk/qo/sdk/" + path(*header.definition) + ".h",
                            wrap(fill(typesHeaderText, {{"includes", includes(header, text)}, {"content", text}})),
                            header.definition});

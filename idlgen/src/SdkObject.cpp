@@ -27,22 +27,24 @@ namespace qo::sdk {
 
 ${declarations}
 
-/// Entry point: starts and stops the library, and gives its interfaces.
+/// The SDK object. It starts and stops the library, and gives access to the interfaces. Get it from
+/// qo_sdk_createDuvodarUDClient (see createDuvodarUD.h). The getters and setters are thread-safe.
 ///
-/// A getter returns a new object each time: end it with its release. Null while the interface isn't deployed.
+/// Each call of a getter returns a new object, which you must end with its release function. The object stays valid
+/// until then, but after stop it is permanently unavailable. A getter returns null if the library isn't started, or if
+/// the deploy script doesn't list the interface.
 ///
-/// A setter takes your implementation of an interface, before or after start. Keep the implementation alive until you
-/// have taken it back with null. While one is at work, a second one is refused with a log line, and gets its turn with the
-/// next start. The result is true, unless you call from inside a function of the implementation: that does nothing.
-///
-/// Getters and setters are thread-safe.
+/// A setter attaches your implementation of an interface, before or after start. Keep the implementation alive until
+/// you detach it by passing null; stop doesn't make the library forget it. While one is attached, a second is only
+/// stored, and used from the next start; this is logged as an error. A setter returns true, unless you call it from
+/// inside a function of that interface's implementation, where it does nothing and returns false.
 class __attribute__((visibility("default"))) DuvodarUD : public QoApplication {
 public:
     ${getters}
 
     ${setters}
 
-    /// Replaces the registry of log contexts of the whole process, until the next stop.
+    /// Replaces the process-wide registry of log contexts until the next stop. See qo/base/log/IContextLogging.h.
     virtual void setContextLogging(const boost::shared_ptr<::qo::base::log::IContextLogging>& registry) = 0;
 
 protected:
@@ -54,10 +56,10 @@ protected:
     ~DuvodarUDClient() override = default;
 };
 
-/// The type of the SDK object. It adds the version and two setters.
+/// The full type of the SDK object, as the create functions return it.
 class __attribute__((visibility("default"))) DuvodarUDImpl : public DuvodarUDClient {
 public:
-    /// The version of the library.
+    /// Returns the version of the library.
     virtual std::string getVersion() = 0;
 
     ${lateSetters}

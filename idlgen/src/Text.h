@@ -34,16 +34,6 @@ std::string join(const Items& items, std::string_view separator, const MakeText&
 /// The same for texts that are there already.
 std::string joinTexts(const std::vector<std::string>& texts, std::string_view separator);
 
-/// Declarations below each other; one with a comment has an empty line in front.
-template <class Items, class MakeText>
-std::string joinDeclarations(const Items& items, const MakeText& makeText) {
-    const std::string text = join(items, "\n", [&](const auto& item) {
-        const std::string declaration = makeText(item);
-        return (declaration.compare(0, 3, "///") == 0 ? "\n" : "") + declaration;
-    });
-    return text.compare(0, 1, "\n") == 0 ? text.substr(1) : text;
-}
-
 /// A comment as it stands above a declaration, with a line break behind it; nothing for an empty one.
 std::string commented(std::string_view comment);
 

@@ -1,4 +1,4 @@
-# find_package(vu_da_zuruze) gives the target vu_da_zuruze::vu_da_zuruze_sh: the library and its headers.
+# find_package(vu_da_zuruze) defines the target vu_da_zuruze::vu_da_zuruze_sh, which provides the library and headers.
 include(CMakeFindDependencyMacro)
 find_dependency(Boost)
 include(${CMAKE_CURRENT_LIST_DIR}/vu_da_zuruze-targets.cmake)

@@ -7,13 +7,13 @@
 
 namespace qo::base::log {
 
-/// The name and id of a log context. Shared by the context, its registry and the message logger. A context gets a new
-/// anchor whenever the registry is replaced.
+/// The name and id of a log context. The context shares its anchor with the registry and the log's output, and gets a
+/// new one whenever the registry is replaced.
 struct Anchor {
     const std::string name;
-    const std::string id;  // the four characters that stand for the name in a DLT record
+    const std::string id;  // the four characters that represent the name in a DLT record
 
-    /// Belongs to the library's message logger: don't change it. Read it with std::atomic_load only.
+    /// Reserved for the library. Don't change it, and read it only with std::atomic_load.
     std::shared_ptr<void> loggerRegistration;
 };
 

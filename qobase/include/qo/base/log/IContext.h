@@ -12,29 +12,33 @@ namespace qo::base::log {
 
 class Limiter;
 
-/// One log context, as a registry (see IContextLogging) sees it. The library implements it. Thread-safe; stays valid
-/// until the process ends. Never delete one.
+/// A log context, as a registry sees it (see IContextLogging). A context is a named source of log records, usually one
+/// class. Its flags determine which levels it logs.
+///
+/// The library implements this interface. A context is thread-safe, and stays valid until the process ends. Never
+/// delete one.
 class IContext {
 public:
     virtual ~IContext() = default;
 
-    /// Log through the installed registry if the flags word has `levelBit`: 0x1 DEBUG, 0x2 WARN, 0x4 ERROR, 0x8 FATAL,
-    /// 0x10 VERBOSE.
+    /// These pass a record to the installed registry if `levelBit` is set in the context's flags. The bits are
+    /// 0x1 DEBUG, 0x2 WARN, 0x4 ERROR, 0x8 FATAL and 0x10 VERBOSE.
     [[gnu::format(printf, 3, 4)]] virtual void logFormat(std::uint32_t levelBit, const char* format, ...) = 0;
     [[gnu::format(printf, 3, 0)]] virtual void logFormatV(std::uint32_t levelBit, const char* format,
                                                           va_list arguments) = 0;
     virtual void logBinary(std::uint32_t levelBit, const google::protobuf::MessageLite& message) = 0;
 
-    /// Write a record to the library's outputs, without testing the flags. Call them from the registry's log
-    /// operations, with the arguments received there.
+    /// These write a record to the library's outputs without checking the level. Call them from the registry's log
+    /// functions, with the arguments that you received there.
     [[gnu::format(printf, 4, 0)]] virtual void emitFormat(Limiter* limiter, int level, const char* format,
                                                           va_list arguments) = 0;
     virtual void emitText(const std::string& text, Limiter* limiter, int level) = 0;
     virtual void emitBinary(int level, const google::protobuf::MessageLite& message) = 0;
 
+    /// Returns the name of the context, such as "qo::core::Agents".
     virtual const std::string& getName() const = 0;
 
-    /// Takes over the flags that the registry's matchPattern gives for this name.
+    /// Sets the context's flags to those that the registry's matchPattern returns for its name, if a pattern matches.
     virtual void applyPatterns() = 0;
 };
 

@@ -7,30 +7,35 @@ namespace qo::sdk {
 
 /// Starts and stops the library.
 ///
-/// Add the arguments first; they take effect with the next start. Call start and stop from one thread at a time, never
-/// from a callback. The library owns the object: don't delete it.
+/// Add arguments and configuration files first. They take effect with the next start, and are read in the order in
+/// which you added them, so the last value of a key wins.
+///
+/// Call start and stop from one thread at a time. If you call them from a callback or from one of your
+/// implementations, they log an error and do nothing. The library owns this object, so don't delete it.
 class __attribute__((visibility("default"))) QoApplication {
 protected:
     // Applications are compiled against the order of the virtual functions, and this one is the first.
     virtual ~QoApplication() = default;
 
 public:
-    /// Does nothing and returns 0. Kept for applications that call it.
+    /// Does nothing and returns 0. It exists only for applications that already call it.
     virtual int initialize() = 0;
 
-    /// Appends the program's arguments, skipping its name. Returns 0.
+    /// Adds the arguments of main, skipping the program's name. Returns 0.
     virtual int addCommandLine(int count, const char* const* arguments) = 0;
 
-    /// Appends arguments such as "--interface.json_port=0". Returns 0.
+    /// Adds arguments such as "--interface.json_port=0". Returns 0.
     virtual int addArguments(const std::vector<std::string>& arguments) = 0;
 
-    /// Adds a configuration file to those that start reads. Returns 0.
+    /// Adds a configuration file, like the argument "--config+=FILE". Returns 0.
     virtual int addConfigFile(const std::string& fileName) = 0;
 
-    /// Reads the configuration and starts what the deploy script lists. Returns 0, or 14 and logs why.
+    /// Reads the configuration, and starts the components that the deploy script lists. If the library is already
+    /// running, this restarts it. Returns 0 on success. On failure it returns 14 and logs the reason; if the log has no
+    /// output, it prints the reason to standard error.
     virtual int start() = 0;
 
-    /// Stops all that was started, and waits until it has ended. Returns 0.
+    /// Stops all components, and waits until they have finished. Returns 0.
     virtual int stop() = 0;
 };
 
