@@ -42,7 +42,7 @@ std::string Drive::run(std::chrono::seconds patience) {
 
     std::string outcome = waitForTheEnd(patience);
 
-    // A callback of one object uses the others, so all fall silent before the first is released.
+    // Each object's callbacks use the other objects, so remove all listeners before any object is released.
     m_LocationInput->removeListener(this);
     m_Routing->removeListener(this);
     m_Guidance->removeListener(this);
@@ -120,7 +120,7 @@ void Drive::end(const std::string& failure) {
 std::string Drive::waitForTheEnd(std::chrono::seconds patience) {
     std::unique_lock lock(m_Mutex);
     m_Ended.wait_for(lock, patience, [this] { return m_Outcome.has_value(); });
-    return m_Outcome.value_or(m_Awaited > 0 ? "the navigation hasn't appeared" : "the drive hasn't ended in time");
+    return m_Outcome.value_or(m_Awaited > 0 ? "the navigation isn't available" : "the drive didn't end in time");
 }
 
 }  // namespace sample

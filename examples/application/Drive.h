@@ -19,24 +19,25 @@ namespace sample {
 
 namespace navigation = qo::sdk::com::corvane::navigation;
 
-/// One drive: sets the destination, has a route calculated, and follows the guidance to the end. Each step begins in
-/// the callback that ends the one before; whatever goes wrong ends the drive.
+/// Runs one drive: sets the destination, requests a route, and follows the guidance to the end. Each step starts in the
+/// callback that completes the previous one. Any failure ends the drive.
 ///
-/// The deploy script puts all four objects on one agent, so their callbacks come one at a time. Only an `onAvailable`
-/// may come on the thread of `run`.
+/// The deploy script puts all four objects on one agent (a thread of the library), so their callbacks run one at a
+/// time. Only `onAvailable` may also be called on the thread of `run`.
 class Drive final : private navigation::LocationInput::IListener,
                     private navigation::Routing::IListener,
                     private navigation::Guidance::IListener,
                     private navigation::Position::IListener {
 public:
-    /// The library has to be started.
+    /// The library must already be started.
     Drive(qo::sdk::DuvodarUD& sdk, navigation::LocationInfos::ExternalLocation destination);
 
-    /// Waits for the navigation and drives. Returns what went wrong, or an empty text after the arrival. Call it once.
+    /// Waits for the navigation, and runs the drive. Returns an empty string on arrival, or else the reason for the
+    /// failure. Call it only once.
     std::string run(std::chrono::seconds patience);
 
 private:
-    // 1. The navigation appears. A call made before that would get no outcome.
+    // 1. The navigation becomes available. A call made before that would get no outcome.
     void onAvailable(navigation::LocationInput* locationInput) override;
     void onAvailable(navigation::Routing* routing) override;
     void onAvailable(navigation::Guidance* guidance) override;
@@ -56,38 +57,38 @@ private:
     void onFinalDestinationReachedChanged(bool isReached) override;
     void onStopGuidanceAnswered(void*) override { end({}); }
 
-    // A call may be refused, or released: ended without an answer.
+    // A call may be refused, or released (ended without an answer).
     void onSetLocationWithExternalLocationRefused(void*) override { end("the destination was refused"); }
     void onSetLocationWithExternalLocationReleased(void*) override { end("the destination got no answer"); }
     void onStartRouteCalculationRefused(void*) override { end("the route calculation was refused"); }
     void onStartRouteCalculationReleased(void*) override { end("the route calculation got no answer"); }
-    void onStartGuidanceRefused(void*) override { end("the start of the guidance was refused"); }
-    void onStartGuidanceReleased(void*) override { end("the start of the guidance got no answer"); }
-    void onStopGuidanceRefused(void*) override { end("the end of the guidance was refused"); }
-    void onStopGuidanceReleased(void*) override { end("the end of the guidance got no answer"); }
+    void onStartGuidanceRefused(void*) override { end("starting the guidance was refused"); }
+    void onStartGuidanceReleased(void*) override { end("starting the guidance got no answer"); }
+    void onStopGuidanceRefused(void*) override { end("stopping the guidance was refused"); }
+    void onStopGuidanceReleased(void*) override { end("stopping the guidance got no answer"); }
 
-    // The answer to StartRouteCalculation only acknowledges it. The outcome comes with an attribute.
+    // The answer to StartRouteCalculation only acknowledges the call. The result arrives in an attribute.
     void onRouteCalculationErrorInfoChanged(navigation::RouteInfos::CalculationErrorCode) override {
         end("there is no route");
     }
 
-    // The navigation may end a subscription, or go away. An application that lives on subscribes again.
-    void onRouteCalculationSuccessClosed() override { end("routes aren't told any more"); }
-    void onRouteCalculationErrorInfoClosed() override { end("routes aren't told any more"); }
-    void onPositionInfoClosed() override { end("the position isn't told any more"); }
-    void onDistanceToDestinationClosed() override { end("the distance isn't told any more"); }
-    void onNextManeuverInfosClosed() override { end("manoeuvres aren't told any more"); }
-    void onFinalDestinationReachedClosed() override { end("the arrival isn't told any more"); }
-    void onUnavailable(navigation::LocationInput*) override { end("LocationInput has gone"); }
-    void onUnavailable(navigation::Routing*) override { end("Routing has gone"); }
-    void onUnavailable(navigation::Guidance*) override { end("Guidance has gone"); }
-    void onUnavailable(navigation::Position*) override { end("Position has gone"); }
+    // The navigation may end a subscription, or go away. A long-running application would subscribe again.
+    void onRouteCalculationSuccessClosed() override { end("routes are no longer reported"); }
+    void onRouteCalculationErrorInfoClosed() override { end("route errors are no longer reported"); }
+    void onPositionInfoClosed() override { end("the position is no longer reported"); }
+    void onDistanceToDestinationClosed() override { end("the distance is no longer reported"); }
+    void onNextManeuverInfosClosed() override { end("manoeuvres are no longer reported"); }
+    void onFinalDestinationReachedClosed() override { end("the arrival is no longer reported"); }
+    void onUnavailable(navigation::LocationInput*) override { end("LocationInput became unavailable"); }
+    void onUnavailable(navigation::Routing*) override { end("Routing became unavailable"); }
+    void onUnavailable(navigation::Guidance*) override { end("Guidance became unavailable"); }
+    void onUnavailable(navigation::Position*) override { end("Position became unavailable"); }
 
-    /// Lets `run` return. The first end counts.
+    /// Makes `run` return. Only the first call has an effect.
     void end(const std::string& failure);
     std::string waitForTheEnd(std::chrono::seconds patience);
 
-    /// What a getter gives is ended with `release`, never deleted.
+    /// An object from a getter must be released, never deleted.
     struct Release {
         template <class Interface>
         void operator()(Interface* object) const {
@@ -101,8 +102,8 @@ private:
     const std::unique_ptr<navigation::Guidance, Release> m_Guidance;
     const std::unique_ptr<navigation::Position, Release> m_Position;
 
-    std::atomic<int> m_Awaited{4};          // of those objects, how many aren't available yet
-    std::uint32_t m_RemainingDistance = 0;  // in metres; the agent's thread alone
+    std::atomic<int> m_Awaited{4};          // how many of these objects aren't available yet
+    std::uint32_t m_RemainingDistance = 0;  // in metres; used only on the agent's thread
 
     std::mutex m_Mutex;  // guards the outcome
     std::condition_variable m_Ended;

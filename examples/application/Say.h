@@ -5,7 +5,7 @@
 
 namespace sample {
 
-/// Prints a line for a person who follows what happens.
+/// Prints a progress message.
 inline void say(const std::string& text) {
     std::cout << "[application]    " + text + "\n" << std::flush;
 }

@@ -7,10 +7,12 @@
 namespace sample {
 namespace {
 
-// All that this service knows: one jam, on one link of the map.
+// This service knows of a single jam, on one link of the map.
 constexpr std::uint64_t Bridge = 42;
 constexpr std::uint32_t JamId = 1;
 constexpr std::uint16_t JamLength = 800;  // in metres
+
+constexpr std::uint16_t NoError = 0;
 
 }  // namespace
 
@@ -65,9 +67,14 @@ void TrafficService::GetTrafficInformation(std::uint32_t msgIdIn, void* context)
     m_Library->onGetTrafficInformationAnswered(context, JamId, {jam});
 }
 
+// The library doesn't keep values that were reported before a subscription, so the current one is reported here.
+void TrafficService::subscribeErrorInformation() {
+    m_Library->onErrorInformationChanged(NoError);
+}
+
 bool TrafficService::addListener(IListener* listener) {
     m_Library = listener;
-    listener->onAvailable(this);  // from now on the navigation sees this service
+    listener->onAvailable(this);  // from now on, the navigation can use this service
     return true;
 }
 

@@ -6,9 +6,10 @@
 
 namespace sample {
 
-/// What the application does for the navigation: it reports the traffic on the map tiles that the navigation follows.
+/// A service that the application implements for the navigation. It reports the traffic on the map tiles that the
+/// navigation follows.
 ///
-/// The library calls it on one thread, and never two operations at once.
+/// It needs no lock: it has no thread of its own, and the library calls one of its functions at a time.
 class TrafficService final : public qo::sdk::com::corvane::navigation::VicsOnHorizon {
 public:
     void ClientRegister(void* context) override;
@@ -18,16 +19,17 @@ public:
     void GetLinkTraffic(std::vector<std::uint64_t> linkIds, void* context) override;
     void GetTrafficInformation(std::uint32_t msgIdIn, void* context) override;
 
+    // TrafficUpdate reports only changes. ErrorInformation is a state, so it has a current value.
     void subscribeTrafficUpdate() override { m_IsFollowed = true; }
     void unsubscribeTrafficUpdate() override { m_IsFollowed = false; }
-    void subscribeErrorInformation() override {}
+    void subscribeErrorInformation() override;
     void unsubscribeErrorInformation() override {}
 
     bool addListener(IListener* listener) override;
     bool removeListener(IListener* listener) override;
 
 private:
-    IListener* m_Library = nullptr;  // takes the outcomes, from addListener to removeListener
+    IListener* m_Library = nullptr;  // receives outcomes and values; valid from addListener to removeListener
     std::uint32_t m_LastClient = 0;
     std::set<std::uint32_t> m_Clients;
     bool m_IsFollowed = false;

@@ -1,4 +1,4 @@
-// An application that is guided to a destination, and tells the navigation of the traffic on the way:
+// A sample application. It gets guidance to a destination, and reports the traffic on the way to the navigation:
 //     cd examples/application && sample_application --config+=navigation.cfg
 
 #include "Drive.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Returns what went wrong, or an empty text.
+/// Returns an empty string on success, or else the reason for the failure.
 std::string driveToTheMuseum(qo::sdk::DuvodarUD& sdk) {
     sample::navigation::LocationInfos::ExternalLocation destination;
     destination.name = "the Harbour Museum";
@@ -32,11 +32,10 @@ int main(int count, char** arguments) {
     sample::TrafficService traffic;
     sdk->setVicsOnHorizonImplementation(&traffic);
 
-    const std::string failure =
-        sdk->start() == 0 ? driveToTheMuseum(*sdk) : "the library can't start; the log says why";
+    const std::string failure = sdk->start() == 0 ? driveToTheMuseum(*sdk) : "the library failed to start";
 
     sdk->stop();
-    sdk->setVicsOnHorizonImplementation(nullptr);  // the library would keep it for the next start
+    sdk->setVicsOnHorizonImplementation(nullptr);  // otherwise the library would keep it for the next start
     if (!failure.empty()) {
         std::cerr << "[application]    gives up: " << failure << '\n';
         return EXIT_FAILURE;

@@ -13,7 +13,7 @@ namespace {
 constexpr std::size_t KeptMessages = 4096;
 constexpr std::size_t KeptComplaints = 4096;
 
-// Through this interface, which has no component, peers tell each other what they serve.
+// Peers announce the interfaces that they serve through this one, which has no component.
 const std::string Availability = "qo.iface.adaptor.jsonws.Interface";
 const std::string GetAvailableInterfaces = Availability + ".GetAvailableInterfaces";
 const std::string UpdateInterface = Availability + ".UpdateInterface";
@@ -25,8 +25,8 @@ std::string toText(const Json::Value& message) {
     return Json::writeString(builder, message) + "\n";
 }
 
-// What a peer sent, if it is an object whose type, component and names are texts. jsoncpp throws when the text is
-// nested too deep.
+// Parses a peer's message. Returns false unless it is an object whose type, component and names are strings. jsoncpp
+// throws if the text is nested too deeply.
 bool readMessage(const std::string& text, Json::Value& message) try {
     const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
     if (!reader->parse(text.data(), text.data() + text.size(), &message, nullptr) || !message.isObject()) {
@@ -39,7 +39,7 @@ bool readMessage(const std::string& text, Json::Value& message) try {
     return false;
 }
 
-// Null when `object` is none, or has no such member.
+// Returns null if `object` isn't an object, or has no such member.
 const Json::Value& member(const Json::Value& object, const std::string& name) {
     return object.isObject() ? object[name] : Json::Value::nullSingleton();
 }
@@ -48,7 +48,7 @@ std::string nameOf(const Json::Value& message) {
     return message[message["method"].isNull() ? "signal" : "method"].asString();
 }
 
-// What is against the protocol in a message. Operations and attributes that it doesn't have aren't its concern.
+// Returns the protocol violations in a message. Operations and attributes that the protocol lacks aren't checked.
 std::vector<std::string> complaintsAbout(const Json::Value& message) {
     const std::string type = message["type"].asString();
     const std::string name = nameOf(message);
@@ -69,7 +69,7 @@ std::vector<std::string> complaintsAbout(const Json::Value& message) {
     return {};
 }
 
-// The record with each "$name" replaced by what is remembered under that name.
+// Returns the record with each "$name" replaced by the value remembered under that name.
 Json::Value filledIn(Json::Value record, const Json::Value& remembered) {
     for (Json::Value& value : record) {
         if (value.isString() && value.asString().rfind('$', 0) == 0) {
@@ -133,7 +133,7 @@ BusinessLogic::~BusinessLogic() {
 
 bool BusinessLogic::listen(std::uint16_t port) {
     stop();
-    // The first events wait for the lock, and then find the link.
+    // Holding the lock makes the first events wait until m_Link is set.
     const std::lock_guard lock(m_Mutex);
     m_Link = Link::listen(port, events());
     return m_Link != nullptr;
@@ -157,7 +157,7 @@ void BusinessLogic::stop() {
     lock.unlock();
     link.reset();  // its last events need the lock
     lock.lock();
-    const std::set<Connection> silent = m_Connections;  // peers that didn't say goodbye in time
+    const std::set<Connection> silent = m_Connections;  // peers that didn't complete the handshake in time
     lock.unlock();
     std::for_each(silent.begin(), silent.end(), [this](Connection connection) { closed(connection); });
 }
@@ -554,7 +554,7 @@ void BusinessLogic::handleRegistration(const Message& message) {
     }
 }
 
-// An answer counts only for the call that it names: token, connection, component and method.
+// An answer is accepted only if its token, connection, component and method all match the call.
 void BusinessLogic::handleAnswer(const Message& message) {
     const Json::Value& json = message.json;
     const Json::Value& token = json["token"];
@@ -576,7 +576,7 @@ void BusinessLogic::handleAnswer(const Message& message) {
     m_Calls.erase(call);
 }
 
-// The answer to GetAvailableInterfaces lists names, UpdateInterface pairs of a name and whether it is available.
+// The answer to GetAvailableInterfaces lists names. UpdateInterface lists pairs of a name and its availability.
 void BusinessLogic::handleOffers(const Message& message) {
     const std::lock_guard lock(m_Mutex);
     for (const Json::Value& offer : member(message.json["args"], "list")) {

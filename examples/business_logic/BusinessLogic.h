@@ -21,46 +21,45 @@
 
 namespace sample {
 
-/// What the navigation business logic serves, and the component it serves it under.
+/// The default component name, and the interface that is always served.
 inline const std::string Component = "DuvodarUD";
 inline const std::string Lifecycle = "com.corvane.navigation.Lifecycle";
 
-/// Parses JSON that stands in the program itself. A mistake in it throws.
+/// Parses a JSON literal of this program. Throws if it is invalid.
 Json::Value parse(const std::string& text);
 
-/// A message as it came from a peer: the bytes, and what they mean.
+/// A message received from a peer, both as raw text and parsed.
 struct Message {
     Connection connection = 0;
     std::string text;
     Json::Value json;
 };
 
-/// How a call to a peer ended, and what came with it: the result record, the interface's own error value, or the name
-/// of the built-in error.
+/// The outcome of a call to a peer. `value` is the result record, the interface's own error value, or the name of the
+/// built-in error.
 struct Answer {
     enum Kind { Result, CustomError, BuiltinError, ConnectionLost };
     Kind kind = ConnectionLost;
     Json::Value value;
 };
 
-/// A small navigation business logic for tests and for the demonstration. It speaks the protocol by hand and shares no
-/// code with the library. By itself it tells its peers what it serves, answers every request of Lifecycle, asks its
-/// peers what they serve, and checks what they send against Protocol.h; everything else is up to its user:
+/// A small navigation business logic for tests and for the demonstration. It implements the protocol independently, and
+/// shares no code with the library. By default it announces its interfaces to its peers, answers every Lifecycle
+/// request, asks its peers for their interfaces, and validates their messages against Protocol.h. You add the rest:
 ///
 ///     BusinessLogic peer;
 ///     peer.onRequest(Lifecycle + ".Stop", [&](const Message& request) { peer.refuse(request); });
-///     peer.listen();                                         // peer.port() tells where
+///     peer.listen();                                         // peer.port() returns the port
 ///     ... start the application ...
 ///     peer.waitForMessage("register", Lifecycle + ".DBVersion").value();
 ///     peer.emitSignal(Lifecycle + ".DBVersion", parse(R"({"DBVersion": "2024.1"})"));
 ///
-/// Requests are answered with the functions below, by a handler or by anybody who has the request, whenever he likes:
-/// late, twice, never, or to a request with another token. Names of methods and signals are those of the wire: the
-/// interface, a full stop and the member. What starts with "wait" blocks until it happened, and gives nothing when it
-/// didn't within the time.
+/// A handler, or any other code that has the request, answers it with the functions below. It may do so late, twice,
+/// never, or with a different token. Methods and signals have their wire names, "<interface>.<member>". The functions
+/// that start with "wait" block until the event happens, and return an empty result on timeout.
 ///
-/// All may be called from any thread. Handlers run on the event loop's thread, where `listen`, `connectTo`, `stop` and
-/// what waits must not be called; what they use has to live until `stop` has returned.
+/// All functions are thread-safe. Handlers run on the event loop's thread, and must not call `listen`, `connectTo`,
+/// `stop` or a function that waits. Whatever a handler uses must stay alive until `stop` has returned.
 class BusinessLogic {
 public:
     using Handler = std::function<void(const Message& request)>;
@@ -70,60 +69,60 @@ public:
     BusinessLogic();
     ~BusinessLogic();
 
-    // ---- Being there. Each ends what was before; handlers, values and the rest stay.
+    // ---- Connecting. Each of these closes the previous connections, but keeps handlers, values and other state.
 
-    /// Waits for applications. Port 0 takes any free one. False when the port can't be had.
+    /// Listens for applications. Port 0 picks a free port. Returns false if the port can't be opened.
     bool listen(std::uint16_t port = 0);
     std::uint16_t port() const;
 
-    /// Connects to an application that listens at "ws://host:port", again and again while there is no connection. False
-    /// when that is no such URL.
+    /// Connects to an application that listens at "ws://host:port", and keeps retrying while there is no connection.
+    /// Returns false if the URL doesn't have that form.
     bool connectTo(const std::string& url);
 
-    /// Goes away, with the closing handshake.
+    /// Closes all connections with the closing handshake, and stops listening or connecting.
     void stop();
 
     // ---- Serving
 
-    /// Serves an interface from now on. One that the protocol gives to the business logic has all its operations and
-    /// attributes: wrong arguments are rejected, and results are examples. `behaviour` adds to that, and is all there
-    /// is of any other interface:
+    /// Starts serving an interface. If the protocol files assign it to the business logic, it gets all its operations
+    /// and attributes: invalid arguments are rejected, and results are example values. `behaviour` adds to that. For
+    /// any other interface, `behaviour` is the whole definition:
     ///
     ///     {"operations": {"SetMode": {"result": {"ok": true}, "signals": {"Mode": {"mode": "$mode"}}}},
     ///      "attributes": {"Mode": {"mode": "OFF"}}}
     ///
-    /// An operation says what it answers and which attributes change with it. "$mode" stands for the last argument of
-    /// that name in the protocol's operations, and is blank before the first. An attribute says what a peer gets that
-    /// asks for its value before there is one.
+    /// An operation lists its result and the attributes that it changes. "$mode" is replaced by the most recent
+    /// argument of that name in any of the protocol's operations, or by a blank value if there was none yet. An
+    /// attribute lists the value that a peer gets if it asks before any value was emitted.
     void serve(const std::string& interface, const Json::Value& behaviour = {},
                const std::string& component = Component);
 
-    /// Serves, beside Lifecycle, all other interfaces that the protocol gives to the business logic.
+    /// Serves all interfaces that the protocol files assign to the business logic, in addition to Lifecycle.
     void serveAll();
 
-    /// Lets an interface vanish or reappear, and tells every peer that wants to know.
+    /// Withdraws an interface or offers it again, and notifies every peer that has registered for such changes.
     void setAvailable(const std::string& interface, bool available, const std::string& component = Component);
 
-    /// `handler` takes the requests of `method` from now on, and has to answer them.
+    /// Passes all further requests for `method` to `handler`, which is responsible for answering them.
     void onRequest(const std::string& method, Handler handler);
 
-    void answer(const Message& request);  // as `serve` was told
+    void answer(const Message& request);  // with the result configured by `serve`
     void answer(const Message& request, const Json::Value& result);
     void refuse(const Message& request, const Json::Value& customError = {});
     void fail(const Message& request, const std::string& builtinError, const std::string& description = {});
 
-    /// Gives an attribute a new value, and sends it to all who registered.
+    /// Sets an attribute's value, and sends it to all registered peers.
     void emitSignal(const std::string& signal, const Json::Value& status, const std::string& component = Component);
 
-    /// Does so for every attribute of the protocol that is served, with an example as its value.
+    /// Emits an example value for every served attribute that the protocol files define.
     void emitExamples();
 
-    /// Ends the registrations of an attribute, and tells those who had registered.
+    /// Ends all registrations for an attribute, and notifies the peers that had registered.
     void cancelSignal(const std::string& signal, const std::string& component = Component);
 
-    // ---- Calling what the application serves. Signals arrive as messages, see `waitForMessage`.
+    // ---- Calling the application's interfaces. Signals arrive as messages; see `waitForMessage`.
 
-    /// The connection whose peer offers the interface now, or 0.
+    /// Returns the connection of a peer that offers the interface, or 0 on timeout.
     Connection waitForInterface(const std::string& interface, Time patience = Patience,
                                 const std::string& component = Component);
     std::future<Answer> call(Connection to, const std::string& method, const Json::Value& args = {},
@@ -132,26 +131,27 @@ public:
                         const std::string& component = Component);
     void unregisterSignal(Connection at, const std::string& signal, const std::string& component = Component);
 
-    // ---- Watching
+    // ---- Observing
 
-    /// The next connection since the one that the last call gave, also when it has opened before; 0 when there is none.
+    /// Returns the next connection that no earlier call returned, even if it opened before this call, or 0 on timeout.
     Connection waitForConnection(Time patience = Patience);
     bool waitForClose(Connection connection, Time patience = Patience);
 
-    /// The oldest message of this type ("request", "result", "register"...) and name (its "method" or "signal", empty
-    /// when it has neither) that no call gave yet. A request that has no handler has been answered by then, a
-    /// registration counts. The last 4096 messages are kept.
+    /// Returns the oldest message that no earlier call returned and that has this type ("request", "result",
+    /// "register"...) and name (its "method" or "signal", or empty if it has neither). By then, a request without a
+    /// handler has been answered, and a registration is in effect. The last 4096 messages are kept.
     std::optional<Message> waitForMessage(const std::string& type, const std::string& name, Time patience = Patience);
 
-    /// What was against the protocol in the arguments, results, refusals and signals since the last call, one line for
-    /// each place; at most 4096. Only requests are rejected for it. A message is checked before anybody gets it.
+    /// Returns the protocol violations found in arguments, results, refusals and signals since the last call, one line
+    /// for each and at most 4096. Only requests are rejected for a violation. A message is checked before it is passed
+    /// to a handler or to `waitForMessage`.
     std::vector<std::string> takeComplaints();
 
     // ---- Misbehaving
 
     void sendText(Connection to, const std::string& text);
-    void disconnect(Connection connection);  // after what was sent before, with the closing handshake
-    void drop(Connection connection);        // without a word, as when this process dies
+    void disconnect(Connection connection);  // sends pending messages, then the closing handshake
+    void drop(Connection connection);        // without a handshake, as if this process had died
 
 private:
     using Key = std::pair<std::string, std::string>;  // component, interface
@@ -184,15 +184,15 @@ private:
     void handleAnswer(const Message& message);
     void handleOffers(const Message& message);
 
-    /// These expect m_Mutex to be held.
+    // These require m_Mutex to be held.
     Served* findServed(const std::string& component, const std::string& name);
     Signal* findSignal(const std::string& component, const std::string& signal);
     Json::Value availableInterfaces() const;
     void publish(const std::string& component, const std::string& signal, const Json::Value& status);
     void send(Connection to, const Json::Value& message);
 
-    mutable std::mutex m_Mutex;         // guards all that follows; no handler runs under it
-    std::condition_variable m_Changed;  // a message was handled, a connection opened or closed
+    mutable std::mutex m_Mutex;         // guards all members below; never held while a handler runs
+    std::condition_variable m_Changed;  // a message was handled, or a connection opened or closed
     std::map<Key, Served> m_Served;
     std::map<std::string, Handler> m_Handlers;
     std::set<Connection> m_Connections;

@@ -37,7 +37,7 @@ unsigned lengthOfRoute() {
     return length;
 }
 
-// What doesn't go as it should ends the demonstration.
+// Ends the demonstration unless the condition holds.
 void require(bool isSo, const std::string& failure) {
     if (!isSo) {
         throw std::runtime_error(failure);
@@ -52,17 +52,17 @@ void requireNoComplaints(BusinessLogic& self) {
 Message awaitMessage(BusinessLogic& self, const std::string& type, const std::string& name) {
     const std::optional<Message> message = self.waitForMessage(type, name);
     requireNoComplaints(self);
-    require(message.has_value(), "no " + type + " came for " + name);
+    require(message.has_value(), "no " + type + " arrived for " + name);
     return *message;
 }
 
 Json::Value resultOf(BusinessLogic& self, Connection application, const std::string& method,
                      const Json::Value& args = {}) {
     std::future<Answer> future = self.call(application, method, args);
-    require(future.wait_for(BusinessLogic::Patience) == std::future_status::ready, "no answer came to " + method);
+    require(future.wait_for(BusinessLogic::Patience) == std::future_status::ready, "no answer arrived for " + method);
     const Answer answer = future.get();
     requireNoComplaints(self);
-    require(answer.kind == Answer::Result, method + " has failed");
+    require(answer.kind == Answer::Result, method + " failed");
     return answer.value;
 }
 
@@ -70,7 +70,7 @@ Json::Value blankStatus(const std::string& signal) {
     return blank(findAttribute(signal)->status);
 }
 
-// The length of the jam on the direct way, in metres; 0 for none.
+// Returns the length of the jam on the direct route in metres, or 0 if there is none.
 unsigned askForTraffic(BusinessLogic& self) {
     const Connection application = self.waitForInterface(Traffic);
     require(application != 0, "the application doesn't offer VicsOnHorizon");
@@ -92,13 +92,13 @@ void plan(BusinessLogic& self) {
 
     self.answer(awaitMessage(self, "request", CalculateRoute));
     const unsigned jam = askForTraffic(self);
-    require(jam != 0, "the application knows of no jam on the bridge");
-    say("avoids " + std::to_string(jam) + " m of queue: the route takes Ring Road, and is " +
+    require(jam != 0, "the application reported no jam on the bridge");
+    say("avoids a jam of " + std::to_string(jam) + " m: the route takes Ring Road, and is " +
         std::to_string(lengthOfRoute()) + " m long");
     self.emitSignal(Routing + ".RouteCalculationSuccess", blankStatus(Routing + ".RouteCalculationSuccess"));
 }
 
-void tell(BusinessLogic& self, const Leg& leg, unsigned remaining) {
+void report(BusinessLogic& self, const Leg& leg, unsigned remaining) {
     Json::Value position = blankStatus(Position + ".PositionInfo");
     position["positionInfo"]["currentStreet"] = leg.street;
     position["positionInfo"]["currentCityDistrict"] = leg.district;
@@ -125,16 +125,16 @@ void guide(BusinessLogic& self) {
     }
     unsigned remaining = lengthOfRoute();
     for (const Leg& leg : Route) {
-        tell(self, leg, remaining);
+        report(self, leg, remaining);
         remaining -= leg.length;
-        std::this_thread::sleep_for(std::chrono::milliseconds(700));  // time to read
+        std::this_thread::sleep_for(std::chrono::milliseconds(700));  // gives the user time to read
     }
     self.emitSignal(Guidance + ".FinalDestinationReached", parse(R"({"isFinalDestinationReached": true})"));
 
     const Message stop = awaitMessage(self, "request", StopGuidance);
     self.answer(stop);
-    require(self.waitForClose(stop.connection), "the application doesn't leave");
-    say("sees the application leave, and ends");
+    require(self.waitForClose(stop.connection), "the application didn't disconnect");
+    say("sees the application disconnect, and exits");
 }
 
 }  // namespace
@@ -145,7 +145,7 @@ void say(const std::string& text) {
 
 bool demonstrate(BusinessLogic& self, const std::function<bool()>& appear) try {
     for (const std::string& method : {SetDestination, CalculateRoute, StartGuidance, StopGuidance}) {
-        self.onRequest(method, [](const Message&) {});  // answered below, each in its turn
+        self.onRequest(method, [](const Message&) {});  // plan and guide answer these in turn
     }
     if (!appear()) {
         return false;

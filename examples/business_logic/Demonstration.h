@@ -6,13 +6,13 @@
 
 namespace sample {
 
-/// Plays the business logic's part of a drive, and prints each step. `appear` brings it to where the application looks
-/// for it, and gives false when that fails. The application is expected to set a destination, have a route calculated,
-/// serve VicsOnHorizon for that, start the guidance, stop it after the arrival, and leave. False when something didn't
-/// happen or was against the protocol, which has been printed then.
+/// Plays the business logic's part in a drive, and prints each step. `appear` must start listening or connecting, and
+/// return false if that fails. The application is expected to set a destination, request a route, serve VicsOnHorizon
+/// for the calculation, start the guidance, stop it on arrival, and disconnect. If a step is missing or violates the
+/// protocol, this prints the reason and returns false.
 bool demonstrate(BusinessLogic& self, const std::function<bool()>& appear);
 
-/// Prints a line for a person who follows what happens.
+/// Prints a progress message.
 void say(const std::string& text);
 
 }  // namespace sample

@@ -27,7 +27,7 @@ std::vector<Json::Value> Examples::enough(const Type& type) {
 }
 
 Json::Value Examples::make(const Type& type) {
-    // Keeps a number within its type, beyond the reach of a narrower one.
+    // Returns a number that fits the type, but not a narrower one.
     const auto wide = [&] {
         const Json::UInt64 quarter = Json::UInt64{1} << (type.bits - 2);
         return quarter + ++m_Count % quarter;
@@ -41,7 +41,7 @@ Json::Value Examples::make(const Type& type) {
         case Type::Unsigned:
             return Json::UInt64{1} << (type.bits - 1) | wide();
         case Type::Real:
-            return ++m_Count % 1000000 + (type.bits == 32 ? 0.25 : 0.1);  // a float can't hold the tenth
+            return ++m_Count % 1000000 + (type.bits == 32 ? 0.25 : 0.1);  // a float can't hold 0.1 exactly
         case Type::String:
             return "Straße " + std::to_string(++m_Count);
         case Type::Enumeration:
@@ -69,7 +69,7 @@ Json::Value Examples::make(const Type& type) {
     return value;
 }
 
-// Begins with the second: the first is what a member starts with.
+// Starts with the second choice, because the first is a member's default.
 std::size_t Examples::nextChoice(const Type& type) {
     return ++m_Choices[&type] % choicesOf(type);
 }

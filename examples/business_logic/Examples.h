@@ -7,18 +7,18 @@
 
 namespace sample {
 
-/// Makes values in which a mistake shows: numbers and texts differ from each other and from what a member starts with,
-/// numbers need the whole width of their type, and lists and maps have two elements. The same calls give the same
-/// values.
+/// Generates example values that expose mistakes: numbers and strings differ from each other and from the defaults,
+/// numbers need the full width of their type, and lists and maps have two elements. The same sequence of calls always
+/// returns the same values.
 ///
-/// For one thread at a time.
+/// Not thread-safe.
 class Examples {
 public:
-    /// The next value. Each enumeration and each variant goes on where it was.
+    /// Returns the next value. Each enumeration and variant continues with its next enumerator or alternative.
     Json::Value one(const Type& type);
 
-    /// One value or more: so many that this object has given every enumerator and every alternative that the type can
-    /// hold, and that each of its flags has been true, and different from each of the others.
+    /// Returns at least one value, and as many as it takes for this object to have produced every enumerator and
+    /// alternative that the type can hold, and for each bool to be true once and to differ from every other bool.
     std::vector<Json::Value> enough(const Type& type);
 
 private:
@@ -26,10 +26,10 @@ private:
     std::size_t nextChoice(const Type& type);
     bool isCovered(const Type& type);
 
-    std::uint32_t m_Count = 0;                     // of numbers and texts so far
-    std::map<const Type*, std::size_t> m_Choices;  // how often each enumeration and variant has been made
-    std::uint32_t m_Flags = 0;                     // in the value that is being made
-    std::uint32_t m_Round = 0;                     // how many values came before that one in `enough`
+    std::uint32_t m_Count = 0;                     // numbers and strings generated so far
+    std::map<const Type*, std::size_t> m_Choices;  // how often each enumeration and variant was generated
+    std::uint32_t m_Flags = 0;                     // bools so far in the current value
+    std::uint32_t m_Round = 0;                     // index of the current value in `enough`
 };
 
 }  // namespace sample

@@ -2,8 +2,7 @@
 
 namespace sample {
 
-/// What Lifecycle answers and which attributes change with its operations, in the form that `BusinessLogic::serve`
-/// takes.
+/// The results of Lifecycle's operations and the attributes that they change, in the format of `BusinessLogic::serve`.
 extern const char* const LifecycleBehaviour;
 
 }  // namespace sample

@@ -18,11 +18,11 @@ constexpr long GoodbyeMs = 200;
 
 std::atomic<Connection> lastConnection{0};
 
-// websocketpp finds out the byte order at the first call of this function, and does it without a lock. Here that
-// happens before there are threads.
+// websocketpp detects the byte order in the first call of this function, without a lock. This makes that call before
+// any thread starts.
 [[maybe_unused]] const auto byteOrderIsKnown = websocketpp::lib::net::_htonll(0);
 
-// What both kinds have in common. The private members are used by the event loop's thread alone.
+// The base of the listening and the connecting link. Only the event loop's thread uses the private members.
 template <class Endpoint>
 class EndpointLink : public Link {
 public:
@@ -65,7 +65,7 @@ protected:
         m_Thread.join();
     }
 
-    // The connection has ended, or has never come about.
+    // Called when a connection has ended, or couldn't be established.
     virtual void lost() {}
 
     bool isFinishing() const { return m_IsFinishing; }
@@ -100,7 +100,7 @@ private:
         const Connection connection = ++lastConnection;
         socket->set_close_handler([this, connection](websocketpp::connection_hdl) { closed(connection); });
         socket->set_message_handler([this, connection](websocketpp::connection_hdl, auto message) {
-            // The protocol's messages are text; what comes as binary is no message.
+            // The protocol uses only text messages, so binary ones are ignored.
             if (message->get_opcode() == websocketpp::frame::opcode::text) {
                 m_Events.received(connection, message->get_payload());
             }
@@ -128,7 +128,7 @@ private:
             m_Endpoint.stop();
             return;
         }
-        const auto open = m_Open;  // closing may erase
+        const auto open = m_Open;  // a copy, because closing may erase entries
         for (const auto& [connection, socket] : open) {
             sayGoodbye(*socket);
         }

@@ -7,13 +7,14 @@
 
 namespace sample {
 
-/// Names one connection. No number is used twice in a process; 0 names none.
+/// Identifies a connection. Numbers are never reused within a process, and 0 means no connection.
 using Connection = std::uint32_t;
 
-/// The WebSocket below the business logic: text messages to and from any number of peers, over plain TCP.
-/// A link runs an event loop on a thread of its own, and calls its events there. Destroying it says goodbye to every
-/// peer and takes milliseconds, at most a fifth of a second with a peer that doesn't react; it must not be done from an
-/// event. All else may be called from any thread, and texts that one thread sends to one connection leave in order.
+/// The business logic's WebSocket transport: it exchanges text messages with any number of peers over plain TCP.
+///
+/// A link runs an event loop on its own thread, and calls the event handlers there. The destructor closes every
+/// connection with a handshake, and waits at most 200 ms for a peer that doesn't respond. Don't destroy a link from an
+/// event handler. All other functions are thread-safe, and messages from one thread to one connection stay in order.
 class Link {
 public:
     struct Events {
@@ -22,24 +23,24 @@ public:
         std::function<void(Connection)> closed;
     };
 
-    /// Accepts peers of this machine. Port 0 takes any free one. Null when the port can't be had.
+    /// Accepts peers on this machine only. Port 0 picks a free port. Returns null if the port can't be opened.
     static std::unique_ptr<Link> listen(std::uint16_t port, Events events);
 
-    /// Keeps one connection to `url` ("ws://host:port"), and tries again ten times a second while there is none. Null
-    /// when that is no such URL.
+    /// Maintains one connection to `url` ("ws://host:port"), retrying ten times a second while there is none. Returns
+    /// null if the URL doesn't have that form.
     static std::unique_ptr<Link> connectTo(const std::string& url, Events events);
 
     virtual ~Link() = default;
 
-    /// The port it listens on, 0 for a link that connects.
+    /// Returns the listening port, or 0 for a link that connects.
     virtual std::uint16_t port() const = 0;
 
     virtual void send(Connection connection, std::string text) = 0;
 
-    /// Ends a connection after what was sent before, with the closing handshake.
+    /// Sends the pending messages, and then closes the connection with the closing handshake.
     virtual void close(Connection connection) = 0;
 
-    /// Ends a connection without a word, as when this process dies.
+    /// Closes a connection without a handshake, as if this process had died.
     virtual void drop(Connection connection) = 0;
 };
 

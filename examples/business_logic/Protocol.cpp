@@ -15,7 +15,7 @@
 namespace sample {
 namespace {
 
-// The keys of an object in the order of the text that it was read from; jsoncpp itself sorts them.
+// Returns an object's keys in the order of the source text. jsoncpp itself sorts them.
 std::vector<std::string> keysAsWritten(const Json::Value& object) {
     std::vector<std::string> keys = object.getMemberNames();
     std::sort(keys.begin(), keys.end(), [&](const std::string& left, const std::string& right) {
@@ -30,7 +30,7 @@ const Named* findNamed(const std::vector<Named>& all, const std::string& name) {
     return found == all.end() ? nullptr : &*found;
 }
 
-/// Reads the files, and keeps their types.
+/// Reads the protocol files, and owns their types.
 class Reader {
 public:
     Reader() {
@@ -79,7 +79,7 @@ private:
         return record;
     }
 
-    /// The type that `text` names when it stands in `file`.
+    /// Returns the type that `text` refers to within `file`.
     const Type* type(const std::string& file, const std::string& text) {
         static const std::map<std::string, std::pair<Type::Kind, int>> basics{
             {"bool", {Type::Bool, 0}},        {"string", {Type::String, 0}},   {"float", {Type::Real, 32}},
@@ -117,7 +117,7 @@ private:
         return defined;
     }
 
-    /// Null when the file defines no such type.
+    /// Returns null if the file defines no such type.
     const Type* definedType(const std::string& file, const std::string& name) {
         const std::string fullName = file + "::" + name;
         if (const auto known = m_Types.find(fullName); known != m_Types.end()) {
@@ -147,7 +147,7 @@ private:
     std::vector<Interface> m_Interfaces;
 };
 
-/// Collects what is wrong with a value.
+/// Collects the protocol violations in a value.
 class Checker {
 public:
     explicit Checker(std::string place) : m_Place(std::move(place)) {}
@@ -156,7 +156,7 @@ public:
         if (!fits(type, value)) {
             Json::StreamWriterBuilder writer;
             writer["indentation"] = "";
-            complain(Json::writeString(writer, value).substr(0, 80) + " is no " +
+            complain(Json::writeString(writer, value).substr(0, 80) + " is not a valid " +
                      (type.name.empty() ? "record" : type.name));
         } else if (type.kind == Type::List || type.kind == Type::Map) {
             checkElements(type, value);
@@ -168,7 +168,7 @@ public:
     std::vector<std::string> complaints() && { return std::move(m_Complaints); }
 
 private:
-    /// Whether the value is right as far as that can be said without looking into its parts.
+    /// Returns whether the value matches the type, without checking its elements or members.
     static bool fits(const Type& type, const Json::Value& value) {
         const bool isWhole = value.type() == Json::intValue || value.type() == Json::uintValue;
         const auto largest = [&](auto widest) {

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-// What the business logic knows of the wire: the files under protocol/, which are built into the program. They are
-// written apart from the library's definitions, so that a mistake in either shows as a difference.
+// The business logic's description of the protocol, read from the files under protocol/, which are embedded in the
+// program. They are written independently of the library's definitions, so a mistake in either shows as a difference.
 //
-// Nothing here changes or goes once it has been read; all may be used from any thread.
+// The data is immutable once read, and is never destroyed. Everything here is thread-safe.
 namespace sample {
 
 struct Type;
@@ -25,7 +25,7 @@ struct Type {
     std::string name;  // "uint32", "list<InfoTypes::Image>"; empty for arguments, results and statuses
     int bits = 0;      // of a number
 
-    /// In their order: the members of a record, the alternatives of a variant, the element of a list, or the key and
+    /// In order: the members of a record, the alternatives of a variant, the element of a list, or the key and
     /// the value of a map.
     std::vector<Member> members;
     std::vector<std::string> enumerators;
@@ -50,26 +50,26 @@ struct Interface {
     std::vector<Attribute> attributes;
 };
 
-/// All interfaces. Throws for a mistake in the files.
+/// Returns all interfaces. Throws if a file is invalid.
 const std::vector<Interface>& protocol();
 
-/// Null for a name that the protocol doesn't have. Operations and attributes go by their names on the wire:
+/// These return null if the protocol doesn't have the name. Operations and attributes have their wire names, such as
 /// "com.corvane.navigation.Lifecycle.Stop".
 const Interface* findInterface(const std::string& name);
 const Operation* findOperation(const std::string& method);
 const Attribute* findAttribute(const std::string& signal);
 
-/// The interface's part and the member's part of a name on the wire.
+/// These return the interface part and the member part of a wire name.
 std::string interfaceOf(const std::string& name);
 std::string memberOf(const std::string& name);
 
-/// Tells all that keeps `value` from being one of the type: a key too many or too few, another kind, a number out of
-/// range, an unknown enumerator. Each line begins with `place` and the path from there:
-///     args.coordinate.latitude: "north" is no double
+/// Returns every reason why `value` doesn't match the type: an extra or missing key, the wrong kind of value, a number
+/// out of range, or an unknown enumerator. Each line starts with `place` and the path from there:
+///     args.coordinate.latitude: "north" is not a valid double
 std::vector<std::string> check(const Type& type, const Json::Value& value, const std::string& place);
 
-/// The value that says nothing: zeros, empty texts and lists, first enumerators and alternatives. Null for a record
-/// without members.
+/// Returns the blank value of a type: zeros, empty strings and lists, and the first enumerators and alternatives. For a
+/// record without members, that is null.
 Json::Value blank(const Type& type);
 
 }  // namespace sample

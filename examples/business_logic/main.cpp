@@ -40,9 +40,9 @@ int main(int count, char** arguments) {
     Options options;
     if (!readOptions(count, arguments, options)) {
         std::cerr << "usage: " << arguments[0] << " --listen PORT | --connect ws://HOST:PORT  [--demo]\n"
-                  << "Serves all its interfaces to applications until it is told to end. Port 0 takes any free one.\n"
-                  << "On SIGUSR1 it sends an example of every attribute to those who have subscribed.\n"
-                  << "With --demo it plays its part of the demonstration instead, and ends by itself.\n";
+                  << "Serves all interfaces to applications until SIGINT or SIGTERM. Port 0 picks a free port.\n"
+                  << "On SIGUSR1, it sends an example value of every attribute to its subscribers.\n"
+                  << "With --demo, it plays its part in the demonstration instead, and then exits.\n";
         return EXIT_FAILURE;
     }
 
@@ -52,7 +52,7 @@ int main(int count, char** arguments) {
     sigaddset(&signals, SIGTERM);
     sigaddset(&signals, SIGUSR1);
     if (!options.isDemonstration) {
-        pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // before there are threads, so that only sigwait gets them
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // before any thread starts, so that only sigwait gets them
     }
 
     sample::BusinessLogic self;
@@ -60,14 +60,14 @@ int main(int count, char** arguments) {
     const auto appear = [&] {
         if (!options.url.empty()) {
             if (!self.connectTo(options.url)) {
-                std::cerr << "[business logic] can't connect to '" << options.url << "': it has to be ws://HOST:PORT\n";
+                std::cerr << "[business logic] can't connect to '" << options.url << "': expected ws://HOST:PORT\n";
                 return false;
             }
             sample::say("looks for an application at " + options.url);
             return true;
         }
         if (!self.listen(std::stoul(options.port))) {
-            std::cerr << "[business logic] can't listen on port " << options.port << ": another program has it"
+            std::cerr << "[business logic] can't listen on port " << options.port << ": is it already in use?"
                       << std::endl;
             return false;
         }

@@ -23,14 +23,14 @@ struct Answer {
     std::string text;
 };
 
-// An interface is a type that gives it its name, and a table of its operations. Both interfaces have the same one.
+// An interface consists of a type that identifies it and a table of operations. These two share one operation.
 struct RoutingInterface {};
 struct TrafficInterface {};
 const comm::OperationType ask{"Ask", &comm::recordType<Question>, &comm::recordType<Answer>, nullptr};
 
 struct Character {
-    const std::type_info& interface;  // what this component serves
-    const std::type_info& neighbour;  // what it uses
+    const std::type_info& interface;  // the interface that this component serves
+    const std::type_info& neighbour;  // the interface that it uses
     std::string question;
     std::string answer;
 };
@@ -47,7 +47,7 @@ public:
           m_Listener(std::move(listener)),
           m_ProxyMaster(getAgent()) {}
 
-    // Wiring: says what this component offers and needs, and takes what it gets.
+    // Wiring: declares what this component offers and needs, and receives what the deployer found for it.
     void publish(app::manager::Conjunctions& published) override {
         published.addProxy(m_Character.interface, m_ProxyMaster.proxyTo(shared_from_this()));
     }
@@ -65,7 +65,7 @@ public:
     // The deployment doesn't end before the neighbour has answered.
     bool isDrained() override { return m_Answered; }
 
-    // The side that asks.
+    // The calling side.
     void availabilityChanged(bool available) override {
         if (available) {
             comm::PendingCall::send<Question>(m_Neighbour, ask, shared_from_this(), nullptr, m_Character.question);
@@ -79,7 +79,7 @@ public:
         m_Answered = true;
     }
 
-    // The side that answers.
+    // The serving side.
     void call(comm::Call call) override {
         call.result<Answer>().text = m_Character.answer;
         call.answer();

@@ -5,11 +5,11 @@
 
 namespace example {
 
-/// Called on any of the components' agents.
+/// May be called on the agent of either component.
 using Listener = std::function<void(const std::string& sentence)>;
 
-/// Makes the manager types "Routing" and "Traffic" known. Each serves an interface and asks the other one a question
-/// as soon as it can be reached; the listener gets the answers.
+/// Registers the manager types "Routing" and "Traffic". Each serves an interface, and asks the other a question as soon
+/// as the other is available. The listener receives the answers.
 void registerNeighbours(Listener listener);
 
 }  // namespace example

@@ -1,4 +1,4 @@
-// Starts the deployment that the configuration names, and ends it when its components have talked to each other:
+// Starts the deployment that the configuration names, and stops it once its components have talked to each other:
 //
 //     cd examples/deployment && example_deployment --config+=deployment.cfg
 #include "Neighbours.h"

@@ -106,9 +106,9 @@ TEST_F(BusinessLogicTest, CallsWhatTheOtherSideServesAndChecksWhatComesBack) {
     client.onRequest(method, [&](const Message& request) { client.refuse(request, "Busy"); });
     awaited(server.call(atServer, method), method);
     EXPECT_THAT(server.takeComplaints(),
-                ElementsAre(Extensions + ".ErrorInformation.ErrorFlag: 65536 is no uint16",
+                ElementsAre(Extensions + ".ErrorInformation.ErrorFlag: 65536 is not a valid uint16",
                             method + ".result: 'clientId' is missing",
-                            method + R"(.error: "Busy" is no VicsOnHorizon::ClientRegisterErr)"));
+                            method + R"(.error: "Busy" is not a valid VicsOnHorizon::ClientRegisterErr)"));
 }
 
 TEST_F(BusinessLogicTest, AnswersEveryOperationAndSendsEveryAttributeAsTheProtocolSays) {
@@ -146,14 +146,15 @@ TEST_F(BusinessLogicTest, RejectsArgumentsThatAreAgainstTheProtocol) {
     } cases[] = {
         {"Lifecycle.Stop", R"({"now": true})", ": 'now' is unknown"},
         {"Lifecycle.SetDateFormat", "{}", ": 'dateFormat' is missing"},
-        {"Lifecycle.SetDateFormat", "null", ": null is no record"},
+        {"Lifecycle.SetDateFormat", "null", ": null is not a valid record"},
         {"Lifecycle.SetDistanceUnit", R"({"distanceUnit": "METRES"})",
-         R"(.distanceUnit: "METRES" is no InfoTypes::DistanceUnit)"},
-        {"Position.SeekTripReplay", R"({"seekValue": -32769})", ".seekValue: -32769 is no int16"},
-        {"Position.SeekTripReplay", R"({"seekValue": 32768})", ".seekValue: 32768 is no int16"},
-        {"Position.SetDemoSpeed", R"({"demoSpeed": 1.0})", ".demoSpeed: 1.0 is no uint32"},
-        {"Guidance.SetRerouteOption", R"({"isReroute": 1})", ".isReroute: 1 is no bool"},
-        {"Guidance.RequestDistanceTraveTimeList", R"({"Distancelist": [1, -1]})", ".Distancelist[1]: -1 is no uint32"},
+         R"(.distanceUnit: "METRES" is not a valid InfoTypes::DistanceUnit)"},
+        {"Position.SeekTripReplay", R"({"seekValue": -32769})", ".seekValue: -32769 is not a valid int16"},
+        {"Position.SeekTripReplay", R"({"seekValue": 32768})", ".seekValue: 32768 is not a valid int16"},
+        {"Position.SetDemoSpeed", R"({"demoSpeed": 1.0})", ".demoSpeed: 1.0 is not a valid uint32"},
+        {"Guidance.SetRerouteOption", R"({"isReroute": 1})", ".isReroute: 1 is not a valid bool"},
+        {"Guidance.RequestDistanceTraveTimeList", R"({"Distancelist": [1, -1]})",
+         ".Distancelist[1]: -1 is not a valid uint32"},
     };
     for (const auto& wrong : cases) {
         const std::string method = "com.corvane.navigation." + wrong.method;
