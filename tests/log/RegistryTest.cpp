@@ -50,6 +50,14 @@ TEST_F(RegistryTest, TheLastMatchingDefinitionGivesAContextItsFlags) {
                 ElementsAre("WARN qo::base::log::LogBag: Invalid 'Context' definition: other::.*"));
 }
 
+TEST_F(RegistryTest, APatternThatTakesTooMuchWorkMatchesNothingAndLeavesTheOthersWorking) {
+    // The second one does match, but only after it has tried all ways to divide the name into five.
+    LogBag::apply({".*::Name 4", ".*.*.*.*.*#|.* 2", std::string(9000, 'x') + "|.* 1"});
+    for (int number = 0; number < 300; ++number) {  // more than the shared budget allows
+        ASSERT_EQ(flagsOf(Context("some::rather::long::namespace" + std::to_string(number) + "::Name", 0x8)), 0x4);
+    }
+}
+
 TEST_F(RegistryTest, TakesDefinitionsFromATextAndShowsWhatHolds) {
     EXPECT_FALSE(configureContexts("a=1")) << "there is no registry yet";
     const Context first("a", 0x8);

@@ -95,12 +95,16 @@ void GlobalContextLogging::setPattern(const std::string& pattern, std::uint32_t 
         known->mask = mask;
         return;
     }
-    m_Patterns.push_back({pattern, mask, boost::regex(pattern, boost::regex::perl | boost::regex::no_except)});
+    m_Patterns.push_back({pattern, mask, nullptr});
+    try {
+        m_Patterns.back().expression = std::make_unique<strings::Regex>(pattern, m_PatternBudget);
+    } catch (const std::runtime_error&) {  // the pattern is listed, and matches nothing
+    }
 }
 
 bool GlobalContextLogging::Pattern::matches(const std::string& name) const {
     try {
-        return expression.status() == 0 && boost::regex_match(name, expression);
+        return expression && expression->matches(name);
     } catch (const std::runtime_error&) {  // the expression takes too long on this name
         return false;
     }

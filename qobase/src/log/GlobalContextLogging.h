@@ -1,11 +1,11 @@
 #pragma once
 
 #include <qo/base/log/IContextLogging.h>
-
-#include <boost/regex.hpp>
+#include <qo/base/strings/Regex.h>
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -42,6 +42,9 @@ public:
     void listInstances(std::vector<IContext*>& contexts) override;
 
 private:
+    /// What matching may take on average. Contexts register for as long as the process runs.
+    static constexpr std::size_t stepsPerPatternAndName = 2000;
+
     struct Id {
         std::string firstName;
         std::uint32_t announceTime;
@@ -49,7 +52,7 @@ private:
     struct Pattern {
         std::string text;
         std::uint32_t mask;
-        boost::regex expression;  // matches nothing when the text is invalid
+        std::unique_ptr<const strings::Regex> expression;  // null if the text is invalid or too long
         bool matches(const std::string& name) const;
     };
 
@@ -57,6 +60,7 @@ private:
     std::mutex m_Mutex;
     std::map<std::string, std::string> m_IdsByName;
     std::map<std::string, Id> m_Ids;
+    strings::Regex::Budget m_PatternBudget{stepsPerPatternAndName};
     std::vector<Pattern> m_Patterns;
     std::vector<IContext*> m_Instances;
 };

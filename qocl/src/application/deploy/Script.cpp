@@ -1,12 +1,12 @@
 #include "Script.h"
 
 #include "Json.h"
-#include "Regex.h"
 
 #include <qo/app/deploy/Deploy.h>
 #include <qo/app/manager/ManagerFactories.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/KPIMonitor.h>
+#include <qo/base/strings/Regex.h>
 #include <qo/base/strings/Text.h>
 
 #include <algorithm>
@@ -194,7 +194,7 @@ private:
     std::vector<std::string> findFactories(const Json::Value& entry, const std::string& expression) {
         std::vector<std::string> names;
         try {
-            const Regex regex(expression, m_RegexBudget);
+            const base::strings::Regex regex(expression, m_RegexBudget);
             for (const ManagerFactory& factory : ManagerFactories::all()) {
                 if (regex.matches(factory.name)) {
                     names.push_back(factory.name);
@@ -305,7 +305,7 @@ private:
     const base::log::Context& m_Log;
     std::vector<std::size_t> m_LineEnds;
     std::size_t m_BytesLeft = allowance;
-    Regex::Budget m_RegexBudget;
+    base::strings::Regex::Budget m_RegexBudget;
 };
 
 }  // namespace

@@ -140,7 +140,7 @@ std::string Wiring::resolveRole(const std::string& name, const std::string& tast
     }
     for (const Role& role : roles) {
         try {
-            if (Regex(role.interfacePattern, m_RegexBudget).matches(key)) {
+            if (base::strings::Regex(role.interfacePattern, m_RegexBudget).matches(key)) {
                 const std::string resolved = role.name.empty() ? name : role.name + "::" + name;
                 if (role.taste.empty()) {
                     return withTaste(resolved, taste);

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "DeployInfo.h"
-#include "Regex.h"
 
+#include <qo/base/strings/Regex.h>
 #include <qo/core/Agents.h>
 
 #include <chrono>
@@ -46,7 +46,7 @@ private:
     const std::chrono::milliseconds m_WorkerAgentTimeout;
     const std::vector<DeployInfo*> m_Candidates;
     const base::log::Context& m_Log;
-    mutable Regex::Budget m_RegexBudget;
+    mutable base::strings::Regex::Budget m_RegexBudget;
 };
 
 }  // namespace qo::app::deploy

@@ -1,11 +1,12 @@
-#include "Regex.h"
+#include <qo/base/strings/Regex.h>
 
 #include <boost/iterator/iterator_adaptor.hpp>
 #include <boost/regex.hpp>
 
+#include <algorithm>
 #include <stdexcept>
 
-namespace qo::app::deploy {
+namespace qo::base::strings {
 
 namespace {
 
@@ -17,6 +18,10 @@ void spend(std::size_t& stepsLeft, std::size_t steps) {
         throw std::runtime_error("the expression takes too much work");
     }
     stepsLeft -= steps;
+}
+
+void addIncome(Regex::Budget& budget) {
+    budget.stepsLeft = std::min(budget.stepsLeft + budget.income, Regex::Budget::capacity);
 }
 
 struct Meter {
@@ -51,6 +56,7 @@ Regex::Regex(const std::string& expression, Budget& budget) : m_Budget(budget) {
     if (expression.size() > maximumLength) {
         throw std::runtime_error("the expression is too long");
     }
+    addIncome(m_Budget);
     spend(m_Budget.stepsLeft, expression.size() * expression.size() / 64);  // compiling takes quadratic time at worst
     m_Compiled = std::make_unique<boost::regex>(expression);
 }
@@ -58,9 +64,10 @@ Regex::Regex(const std::string& expression, Budget& budget) : m_Budget(budget) {
 Regex::~Regex() = default;
 
 bool Regex::matches(const std::string& name) const {
+    addIncome(m_Budget);
     Meter meter{m_Budget};
     return boost::regex_match(MeteredIterator(name.data(), meter), MeteredIterator(name.data() + name.size(), meter),
                               *m_Compiled);
 }
 
-}  // namespace qo::app::deploy
+}  // namespace qo::base::strings
