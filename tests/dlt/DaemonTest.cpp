@@ -39,7 +39,7 @@ std::string readText(const std::string& path) {
 class Daemon {
 public:
     explicit Daemon(const std::string& directory) : m_LogFile(directory + "/daemon.log") {
-        for (int attempt = 0; attempt < 10; ++attempt) {  // somebody else may be faster to take the port
+        for (int attempt = 0; attempt < 10; ++attempt) {  // the daemon needs the port for IPv6, too
             start(directory);
             waitUntil([this] { return isReady() || !m_Process.running(); });
             if (m_Process.running()) {
@@ -53,23 +53,23 @@ public:
         m_Process.wait();
     }
 
-    std::uint16_t getPort() const { return m_Port; }
+    std::uint16_t getPort() const { return m_Port.get(); }
 
 private:
     void start(const std::string& directory) {
-        m_Port = ipc::Listener().getPort();
+        m_Port = ipc::ReservedPort();
         std::filesystem::remove(m_LogFile);
         const std::string configuration = directory + "/daemon.conf";
         std::ofstream(configuration) << "ECUId = ECU1\nLoggingMode = 2\nLoggingLevel = 6\nUDPConnectionSetup = 0\n"
                                      << "LoggingFilename = " << m_LogFile << "\nPersistanceStoragePath = " << directory
                                      << "\nControlSocketPath = " << directory << "/control\n";
         m_Process = process::child(process::search_path("dlt-daemon"), "-c", configuration, "-t", directory, "-p",
-                                   std::to_string(m_Port), process::std_out > process::null);
+                                   std::to_string(getPort()), process::std_out > process::null);
     }
     bool isReady() const { return readText(m_LogFile).find("Switched to buffer state") != std::string::npos; }
 
     const std::string m_LogFile;
-    std::uint16_t m_Port = 0;
+    ipc::ReservedPort m_Port;
     process::child m_Process;
 };
 

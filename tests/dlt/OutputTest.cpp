@@ -259,13 +259,13 @@ TEST_F(OutputTest, WritesToPeersOverTcp) {
 }
 
 TEST_F(OutputTest, TakesInTheRecordsOfOtherProcesses) {
-    const std::uint16_t port = ipc::Listener().getPort();
-    startLogging({Received::option(), "--DLT.Logger-IPC-Server=" + std::to_string(port)});
+    const ipc::ReservedPort port;
+    startLogging({Received::option(), "--DLT.Logger-IPC-Server=" + std::to_string(port.get())});
 
     LogContentQueue queue(10);
     queue.write("a record of another process");
     queue.setStream(std::make_unique<IPCLogClient>(
-        queue, ipc::SocketClientAdapter::create(typeid(Received), "127.0.0.1", port, 10)));
+        queue, ipc::SocketClientAdapter::create(typeid(Received), "127.0.0.1", port.get(), 10)));
     Received::waitFor("a record of another process");
     queue.setStream(nullptr);
 }

@@ -41,10 +41,10 @@ TEST_F(LogEndTest, ReachesAServer) {
 }
 
 TEST_F(LogEndTest, ReachesAClientThatHasJustConnected) {
-    const std::uint16_t port = ipc::Listener().getPort();
-    startLogging({"--DLT.Logger=server " + std::to_string(port)});
+    const ipc::ReservedPort port;
+    startLogging({"--DLT.Logger=server " + std::to_string(port.get())});
     logRecords();
-    ipc::Peer peer(port);
+    ipc::Peer peer(port.get());
     shutdownLogging();
     EXPECT_THAT(peer.readAll(), hasAllRecords);
 }

@@ -123,7 +123,7 @@ TEST_F(SocketAdapterTest, TheClientRefusesWhatAPeerDoesNotReadAndNeverWaits) {
 
 TEST_F(SocketAdapterTest, AFlushWaitsNeitherForAnAbsentPeerNorEndlesslyForASlowOne) {
     const auto start = std::chrono::steady_clock::now();
-    startClient(Listener().getPort())->flush(60s);
+    startClient(ReservedPort().get())->flush(60s);
 
     const auto adapter = startClient(m_Listener.getPort());
     m_Events.waitFor("connected");

@@ -38,6 +38,22 @@ private:
     boost::asio::ip::tcp::acceptor m_Acceptor{peerContext, {boost::asio::ip::address_v4::loopback(), 0}};
 };
 
+/// A port for a server under test, which refuses connections until that server listens on it. Nobody else gets it while
+/// this object lives. It is bound on all addresses, as the servers are: a port that is free on 127.0.0.1 may still
+/// belong to a closing connection of another address.
+class ReservedPort {
+public:
+    ReservedPort() {
+        m_Socket.set_option(boost::asio::socket_base::reuse_address(true));
+        m_Socket.bind({boost::asio::ip::tcp::v4(), 0});
+    }
+
+    std::uint16_t get() const { return m_Socket.local_endpoint().port(); }
+
+private:
+    boost::asio::ip::tcp::socket m_Socket{peerContext, boost::asio::ip::tcp::v4()};
+};
+
 class Peer {
 public:
     explicit Peer(Listener& listener) : m_Socket(listener.accept()) {}
