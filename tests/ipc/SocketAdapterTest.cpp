@@ -15,6 +15,7 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -160,6 +161,22 @@ TEST_F(SocketAdapterTest, TheServerServesClientsSeparately) {
     EXPECT_EQ(late.readAll(), "");
     EXPECT_EQ(adapter->getClientCount(), 0);
     EXPECT_TRUE(m_Events.empty());
+}
+
+TEST_F(SocketAdapterTest, TheServerClosesConnectionsBeyondItsLimit) {
+    const auto adapter = startServer("async_queue");
+    std::vector<Peer> peers;
+    while (peers.size() < SocketServerAdapter::maxClients) {
+        peers.emplace_back(adapter->getPort());
+    }
+    m_Events.waitFor("63 connected");
+    EXPECT_EQ(Peer(adapter->getPort()).readAll(), "");
+    EXPECT_TRUE(m_Log.has("WARN Client 64 is refused: there are 64 connections already"));
+
+    peers.pop_back();
+    EXPECT_EQ(m_Events.next(), "63 disconnected");
+    peers.emplace_back(adapter->getPort());
+    EXPECT_EQ(m_Events.next(), "65 connected");
 }
 
 TEST_F(SocketAdapterTest, NoServerIsMadeForAPortInUse) {

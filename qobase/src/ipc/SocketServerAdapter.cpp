@@ -124,6 +124,10 @@ void SocketServerAdapter::acceptLater() {
 void SocketServerAdapter::handleAccept(unsigned client, tcp::socket socket) {
     m_Log.debug("handleAccept() for client %u", client);
     startAccept();
+    if (getClientCount() >= maxClients) {
+        m_Log.warn(&m_Refusals, "Client %u is refused: there are %zu connections already", client, maxClients);
+        return;
+    }
     const auto connection = std::make_shared<SocketConnection>(
         std::move(socket), m_QueueLimit,
         m_TransferMode == STM_SYNC ? SocketConnection::Sending::blocking : SocketConnection::Sending::queued);

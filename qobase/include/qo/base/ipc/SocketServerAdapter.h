@@ -4,6 +4,7 @@
 #include <qo/base/ipc/IServerStreamReceiver.h>
 #include <qo/base/ipc/IServerStreamSender.h>
 #include <qo/base/log/Context.h>
+#include <qo/base/log/Limiter.h>
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -21,7 +22,7 @@ namespace qo::base::ipc {
 
 class SocketConnection;
 
-/// Listens on a TCP port and serves any number of connections, on a thread of its own. The port is open for as long as
+/// Listens on a TCP port and serves its connections, on a thread of its own. The port is open for as long as
 /// the object lives, so a client that comes before start() waits.
 ///
 ///     auto adapter = SocketServerAdapter::create(typeid(Owner), 3490, 1000);
@@ -35,6 +36,9 @@ class SocketConnection;
 /// receiver's callbacks.
 class SocketServerAdapter final : public IServerStreamSender {
 public:
+    /// A further connection is closed at once. Without a limit, anybody could use up the process's descriptors.
+    static constexpr std::size_t maxClients = 64;
+
     /// Port 0 takes any free one. `queueLimit` is the number of sends that may wait for one slow client. Null if the
     /// port can't be opened; the reason is logged under the owner's name.
     static std::unique_ptr<SocketServerAdapter> create(const std::type_info& owner, std::uint16_t port,
@@ -89,6 +93,7 @@ private:
     boost::asio::steady_timer m_RetryTimer;
     unsigned m_NextClient = 0;
     bool m_IsServing = false;
+    log::LimitExponentially m_Refusals;
 
     mutable std::mutex m_Mutex;  // guards m_Connections; never held while bytes are sent or the receiver is called
     Connections m_Connections;
