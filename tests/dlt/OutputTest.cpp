@@ -1,3 +1,4 @@
+#include "InheritedDescriptors.h"
 #include "Logging.h"
 #include "TcpPeer.h"
 
@@ -153,6 +154,12 @@ TEST_F(OutputTest, AcceptsTheAddressOfAFunctionOnlyFromTheApplication) {
     startLogging({"--config+=" + configuration});
     testLog.error("safe");
     EXPECT_THAT(textsOf(readFile(m_File)), ElementsAre("safe"));
+}
+
+TEST_F(OutputTest, AStartedProgramDoesNotInheritTheFile) {
+    const auto before = inheritedDescriptors();
+    startLogging({"--DLT.Logger=file " + m_File});
+    EXPECT_EQ(inheritedDescriptors(), before);
 }
 
 TEST_F(OutputTest, KeepsRecordsUntilThereIsAnOutput) {
