@@ -66,9 +66,9 @@ TEST_F(ContextTest, LogsTheLevelsThatAreOn) {
 
     const Context quiet("quiet", flag::verbose | flag::dlt);
     quiet.fatal("off");
-    DebugStream(&quiet) << "off" << std::hex << 255;
-    VerboseStream(&quiet) << "on " << std::hex << 255;
-    EXPECT_THAT(m_Logger->takeTexts(), ElementsAre("VERBOSE quiet: on ff"));
+    DebugStream(&quiet) << "off" << std::hex << 255 << std::endl;
+    VerboseStream(&quiet) << "on" << std::endl << std::hex << 255;
+    EXPECT_THAT(m_Logger->takeTexts(), ElementsAre("VERBOSE quiet: on\nff"));
 }
 
 TEST_F(ContextTest, ATextIsNoFormat) {

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 namespace qo::base::os {
@@ -63,9 +64,14 @@ TEST(StopwatchTest, AddsUpWhatItMeasures) {
     EXPECT_EQ(watch.getTicks(), 0);
 }
 
+constexpr auto ofThread = [](auto thread) -> decltype(Stopwatch::ofThread(thread)) {
+    return Stopwatch::ofThread(thread);
+};
+static_assert(!std::is_invocable_v<decltype(ofThread), decltype(currentThreadId())>);
+
 TEST(StopwatchTest, MeasuresTheProcessorTimeOfAThread) {
-    Stopwatch watch = Stopwatch::ofThread(pthread_self());
-    spinUntil(watch, 1);
+    spinUntil(ofThread(pthread_self()), 1);
+    spinUntil(ofThread(0), 1);
     constexpr pid_t beyondAll = 1 << 22;  // the system's own limit
     EXPECT_EQ(Stopwatch::ofProcess(beyondAll).getTicks(), 0);
 }

@@ -95,6 +95,8 @@ TEST(Text, ShowsAndReadsNumbers) {
     EXPECT_EQ(toString(1e20), "1e+20");
     EXPECT_EQ(toString(-std::numeric_limits<double>::max() / 3), "-5.99231044954105e+307");
     EXPECT_EQ(toUInt(" 42 km"), 42u);
+    EXPECT_EQ(toUInt(" +5"), 5u);
+    EXPECT_EQ(toUInt("++5"), 0u);
     EXPECT_EQ(toUInt("km"), 0u);
 }
 

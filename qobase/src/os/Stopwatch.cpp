@@ -23,7 +23,8 @@ Stopwatch Stopwatch::ofProcess(pid_t process, Start start) {
 
 Stopwatch Stopwatch::ofThread(pthread_t thread, Start start) {
     clockid_t clock = noClock;
-    return Stopwatch(pthread_getcpuclockid(thread, &clock) == 0 ? clock : noClock, start);
+    return Stopwatch(pthread_getcpuclockid(thread != 0 ? thread : pthread_self(), &clock) == 0 ? clock : noClock,
+                     start);
 }
 
 std::uint64_t Stopwatch::now() const {

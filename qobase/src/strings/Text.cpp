@@ -202,6 +202,9 @@ std::string toString(double value) {
 
 std::uint32_t toUInt(std::string_view text) {
     text = trimLeft(text, blanks);
+    if (startsWith(text, "+")) {
+        text.remove_prefix(1);
+    }
     std::uint32_t value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return value;

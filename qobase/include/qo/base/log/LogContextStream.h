@@ -3,7 +3,6 @@
 #include <qo/base/log/Context.h>
 
 #include <cstdint>
-#include <ios>
 #include <optional>
 #include <ostream>
 #include <sstream>
@@ -32,7 +31,8 @@ public:
         }
         return *this;
     }
-    LogContextStream& operator<<(std::ios_base& (*manipulator)(std::ios_base&)) {
+    /// For std::endl and std::flush, whose type a template can't deduce. Neither ends the message.
+    LogContextStream& operator<<(std::ostream& (*manipulator)(std::ostream&)) {
         if (m_Buffer) {
             *m_Buffer << manipulator;
         }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <type_traits>
 
 namespace qo::base::os {
 
@@ -21,9 +22,13 @@ public:
 
     explicit Stopwatch(Start start = Start::now) : Stopwatch(CLOCK_MONOTONIC, start) {}
 
-    /// A process or thread that can't be found measures 0.
+    /// A process or thread that can't be found measures 0. Process 0 is this one, and thread 0 the calling one.
     static Stopwatch ofProcess(pid_t process, Start start = Start::now);
     static Stopwatch ofThread(pthread_t thread, Start start = Start::now);
+
+    /// The number from currentThreadId() isn't a thread's handle: on 64 bits it is only half of one.
+    template <typename Id, typename = std::enable_if_t<std::is_same_v<Id, std::uint32_t>>>
+    static Stopwatch ofThread(Id thread, Start start = Start::now) = delete;
 
     void start();  // keeps the time of earlier runs that were stopped
     void stop();

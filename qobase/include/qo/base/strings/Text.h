@@ -88,7 +88,7 @@ std::string toString(Integer value) {
     return std::to_string(value);
 }
 
-/// The decimal number that the text begins with, after blanks; 0 when there is none or it is too large.
+/// The decimal number that the text begins with, after blanks and a '+'; 0 when there is none or it is too large.
 std::uint32_t toUInt(std::string_view text);
 
 }  // namespace qo::base::strings
