@@ -4,6 +4,7 @@
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Limiter.h>
 #include <qo/base/log/MessageLogger.h>
+#include <qo/base/os/Process.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -28,7 +29,7 @@ void report(bool isFatal, const char* file, int line, const char* expression, co
     std::string detail = message ? '(' + std::string(message) + ')' : std::string();
     if (dumpsCallStack) {
         detail += isFatal ? " \n" : "\n";
-        detail += "Creating callstack dump not implemented\n";
+        detail += os::stackTrace();
     }
     const Context context(isFatal ? "qo::base::log::FATAL" : "qo::base::log::ASSERTION", flag::standardMask);
     Limiter* const limiter = isFatal || debugMode == DebugAssertionsMode::once ? &assertionLimiter() : nullptr;

@@ -1,10 +1,8 @@
 #include "Globals.h"
 
 #include <qo/base/log/MessageLogger.h>
+#include <qo/base/os/Process.h>
 #include <qo/base/os/ThreadName.h>
-
-#include <pthread.h>
-#include <unistd.h>
 
 #include <chrono>
 
@@ -13,13 +11,6 @@ namespace qo::base::log {
 namespace {
 
 constexpr std::size_t startupRecords = 1000;
-
-// Cached, since the system call costs as much as the rest of a record.
-std::uint32_t processId() {
-    static std::atomic<pid_t> id{getpid()};
-    [[maybe_unused]] static const int followsForks = pthread_atfork(nullptr, nullptr, [] { id = getpid(); });
-    return static_cast<std::uint32_t>(id.load(std::memory_order_relaxed));
-}
 
 }  // namespace
 
@@ -83,7 +74,7 @@ std::uint32_t getTimestamp() {
 
 NDltTender::DltTender makeTender() {
     NDltTender::DltTender tender;
-    tender.set_processid(processId());
+    tender.set_processid(os::currentProcessId());
     tender.set_threadid(os::currentThreadId());
     return tender;
 }

@@ -1,9 +1,9 @@
 #include <qo/base/log/Context.h>
+#include <qo/base/os/Process.h>
 #include <qo/base/os/ThreadName.h>
 
 #include <ThreadName.pb.h>
 #include <pthread.h>
-#include <unistd.h>
 
 #include <map>
 #include <mutex>
@@ -50,7 +50,7 @@ void registerThreadName(std::uint32_t threadId, const std::string& name) {
     }
     if (names.log.isDebugEnabled()) {
         NThreadName::ThreadName record;
-        record.set_processid(static_cast<std::uint32_t>(getpid()));
+        record.set_processid(currentProcessId());
         record.set_threadid(threadId);
         record.set_name(name);
         names.log.debug(record);
