@@ -1,4 +1,6 @@
+#include <qo/base/log/DltFormat.h>
 #include <qo/base/log/DltMessage.h>
+#include <qo/base/log/DltRecord.h>
 
 #include <gtest/gtest.h>
 
@@ -74,17 +76,57 @@ TEST(DltMessage, ShowsTheIdOfATextThatOnlyItsReaderKnows) {
     EXPECT_EQ(read("\x02\x00\x00\x09\x01\x02\x03\x04\x05"s), ":: \"ID=16909060 05\"");
 }
 
-TEST(DltMessage, RefusesWhatIsNotAllThereOrUnknown) {
+TEST(DltMessage, RefusesWhatIsNotAllThere) {
     const std::string sound = verbose(1, "\0\x02\0\0\x03\0abc"s);
     for (std::size_t size = 0; size < sound.size(); ++size) {
         EXPECT_EQ(read(sound.substr(0, size)), "unreadable");
         EXPECT_EQ(read("DLT\x01" + std::string(12, 'x') + sound.substr(0, size)), "unreadable");
     }
-    EXPECT_EQ(read(verbose(1, "\0\x02\0\0\x04\0abc"s)), "unreadable") << "text longer than the message";
-    EXPECT_EQ(read(verbose(2, "\0\x02\0\0\x03\0abc"s)), "unreadable") << "an argument is missing";
-    EXPECT_EQ(read(verbose(1, "\x11\x08\0\0\xff\xffn\x01"s)), "unreadable") << "name longer than the message";
-    EXPECT_EQ(read(verbose(1, "\0\0\0\0abc"s)), "unreadable") << "no known kind";
     EXPECT_EQ(read("\x15\0\0\0"s), "unreadable") << "shorter than its own header";
+}
+
+TEST(DltMessage, GoesOnBehindADamagedMessage) {
+    const std::string abc = "\0\x02\0\0\x03\0abc"s;
+    const struct {
+        std::string bytes;
+        std::string text;
+    } cases[] = {
+        {verbose(2, abc + "\0\x02\0\0\x04\0abc"s), "abc [000200000400616263]"},  // a text longer than the message
+        {verbose(2, abc), "abc"},                                                // an argument is missing
+        {verbose(1, "\x11\x08\0\0\xff\xffn\x01"s), "[11080000ffff6e01]"},        // a name longer than the message
+        {verbose(1, "\x23\x10\0\0\x01"s), "[2310000001]"},  // a fixed-point number that is cut short
+        {verbose(1, "\0\0\0\0a"s), "[0000000061]"},         // no known kind
+        {"\0\0\0\x06\x01\x02"s, "[0102]"},                  // half a text id
+    };
+    for (const auto& [bytes, text] : cases) {
+        const std::string file = bytes + verbose(1, abc);
+        std::string_view rest = file;
+        const DltMessage damaged = DltMessage::read(rest).value();
+        EXPECT_TRUE(damaged.isDamaged) << text;
+        EXPECT_EQ(damaged.argumentsText(), text);
+        EXPECT_FALSE(DltMessage::read(rest).value().isDamaged) << text;
+    }
+}
+
+TEST(DltMessage, ReadsTheTypeAndMaySkipTheArguments) {
+    std::string bytes = verbose(1, "\0\x02\0\0\x03\0abc"s) + "next";
+    bytes[12] = '\x25';  // verbose, a network trace of kind 2
+    std::string_view rest = bytes;
+    const DltMessage message = DltMessage::read(rest, DltMessage::Extent::headersOnly).value();
+    EXPECT_EQ(rest, "next");
+    EXPECT_EQ(message.type, DltMessage::Type::networkTrace);
+    EXPECT_EQ(message.level, 2);
+    EXPECT_EQ(message.contextId, "CTX");
+    EXPECT_EQ(message.argumentCount, 1);
+    EXPECT_TRUE(message.arguments.empty());
+}
+
+TEST(DltRecord, CutsATextToWhatItsLengthCanSay) {
+    DltRecord record({"E", "APP"}, {nullptr, 4, 0x01020304, {}}, "CTX");
+    record.addText(std::string(70'000, 'x'));
+    const std::string_view arguments = record.finish({}).substr(dlt::recordHeadSize);
+    EXPECT_EQ(arguments.substr(0, 7), "\0\x02\0\0\xff\xffx"s);
+    EXPECT_EQ(arguments.substr(6 + 65534, 5), "x\x43\0\0\0"s);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "DltDaemonLogger.h"
 
-#include "DltRecord.h"
-
+#include <qo/base/log/DltRecord.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/os/Environment.h>
 #include <qo/base/os/Path.h>

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace qo::base::log {
 
@@ -39,6 +40,7 @@ public:
     std::string takeId() { return readFixedString(take(dlt::idSize)); }
     std::string takeRest() { return std::string(take(m_Bytes.size())); }
 
+    std::size_t size() const { return m_Bytes.size(); }
     void fail() { m_IsSound = false; }
     bool isSound() const { return m_IsSound; }
 
@@ -122,17 +124,39 @@ DltMessage::Argument takeArgument(Reader& reader, std::uint32_t type) {
     return argument;
 }
 
-std::vector<DltMessage::Argument> takeArguments(Reader& reader, unsigned count) {
-    std::vector<DltMessage::Argument> arguments;
-    while (arguments.size() < count && reader.isSound()) {
-        const std::uint32_t type = reader.takeNumber(4);
+// Leaves the reader in front of a damaged argument.
+void takeArguments(Reader& reader, DltMessage& message) {
+    while (message.arguments.size() < message.argumentCount) {
+        Reader attempt = reader;
+        const std::uint32_t type = attempt.takeNumber(4);
         if (type & (dlt::array | dlt::structure)) {
-            arguments.push_back({dlt::bytes, reader.takeRest()});
-            break;
+            message.arguments.push_back({dlt::bytes, attempt.takeRest()});
+            return;
         }
-        arguments.push_back(takeArgument(reader, type));
+        DltMessage::Argument argument = takeArgument(attempt, type);
+        if (!attempt.isSound()) {
+            message.isDamaged = true;
+            return;
+        }
+        message.arguments.push_back(std::move(argument));
+        reader = attempt;
     }
-    return arguments;
+}
+
+void takePayload(Reader& reader, bool isBigEndian, DltMessage& message) {
+    if (message.isVerbose && isBigEndian) {
+        message.arguments.push_back({dlt::bytes, reader.takeRest()});
+    } else if (message.isVerbose) {
+        takeArguments(reader, message);
+    } else if (reader.size() >= 4) {
+        message.textId = isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
+        message.textData = reader.takeRest();
+    } else {
+        message.isDamaged = true;
+    }
+    if (message.isDamaged && reader.size() != 0) {
+        message.arguments.push_back({dlt::bytes, reader.takeRest()});
+    }
 }
 
 DltMessage::StorageHeader readStorageHeader(std::string_view bytes) {
@@ -140,18 +164,19 @@ DltMessage::StorageHeader readStorageHeader(std::string_view bytes) {
     return {reader.takeNumber(4), static_cast<std::int32_t>(reader.takeNumber(4)), reader.takeId()};
 }
 
-void takeExtendedHeader(Reader& reader, DltMessage& message, bool& isVerbose, unsigned& argumentCount) {
+void takeExtendedHeader(Reader& reader, DltMessage& message) {
     const unsigned info = reader.takeNumber(1);
-    isVerbose = getBit(info, 0);
+    message.isVerbose = getBit(info, 0);
+    message.type = static_cast<DltMessage::Type>(getBits(info, 1, 3));
     message.level = static_cast<int>(getBits(info, 4, 4));
-    argumentCount = reader.takeNumber(1);
+    message.argumentCount = reader.takeNumber(1);
     message.applicationId = reader.takeId();
     message.contextId = reader.takeId();
 }
 
 }  // namespace
 
-std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
+std::optional<DltMessage> DltMessage::read(std::string_view& bytes, Extent extent) {
     const std::size_t start = strings::startsWith(bytes, dlt::storagePattern) ? dlt::storageHeaderSize : 0;
     if (bytes.size() < start + dlt::startSize) {
         return {};
@@ -171,22 +196,14 @@ std::optional<DltMessage> DltMessage::read(std::string_view& bytes) {
     message.ecuId = flags & dlt::hasEcuId ? reader.takeId() : std::string();
     message.sessionId = flags & dlt::hasSessionId ? reader.takeBigEndian(4) : 0;
     message.timestamp = flags & dlt::hasTimestamp ? reader.takeBigEndian(4) : 0;
-
-    bool isVerbose = false;
-    unsigned argumentCount = 0;
     if (flags & dlt::hasExtendedHeader) {
-        takeExtendedHeader(reader, message, isVerbose, argumentCount);
-    }
-    if (!isVerbose) {
-        message.textId = flags & dlt::isBigEndian ? reader.takeBigEndian(4) : reader.takeNumber(4);
-        message.textData = reader.takeRest();
-    } else if (flags & dlt::isBigEndian) {
-        message.arguments.push_back({dlt::bytes, reader.takeRest()});
-    } else {
-        message.arguments = takeArguments(reader, argumentCount);
+        takeExtendedHeader(reader, message);
     }
     if (!reader.isSound()) {
         return {};
+    }
+    if (extent == Extent::whole) {
+        takePayload(reader, (flags & dlt::isBigEndian) != 0, message);
     }
     bytes.remove_prefix(start + length);
     return message;

@@ -1,7 +1,6 @@
-#include "DltRecord.h"
-
 #include <qo/base/log/Bytes.h>
 #include <qo/base/log/DltFormat.h>
+#include <qo/base/log/DltRecord.h>
 
 #include <algorithm>
 
@@ -26,16 +25,19 @@ void DltRecord::addInt32(std::uint32_t value) {
     appendLittleEndian(m_Bytes, value, 4);
 }
 
+void DltRecord::addWithLength(std::uint32_t type, std::string_view content) {
+    content = content.substr(0, UINT16_MAX);
+    beginArgument(type);
+    appendLittleEndian(m_Bytes, content.size(), 2);
+    m_Bytes += content;
+}
+
 void DltRecord::addText(std::string_view text) {
-    beginArgument(dlt::text);
-    appendLittleEndian(m_Bytes, text.size(), 2);
-    m_Bytes += text;
+    addWithLength(dlt::text, text);
 }
 
 void DltRecord::addBytes(std::string_view bytes) {
-    beginArgument(dlt::bytes);
-    appendLittleEndian(m_Bytes, bytes.size(), 2);
-    m_Bytes += bytes;
+    addWithLength(dlt::bytes, bytes);
 }
 
 std::string_view DltRecord::finish(const NDltTender::DltTender& tender) {

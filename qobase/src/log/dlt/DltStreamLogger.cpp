@@ -1,8 +1,7 @@
 #include "DltStreamLogger.h"
 
-#include "DltRecord.h"
-
 #include <qo/base/log/DltFormat.h>
+#include <qo/base/log/DltRecord.h>
 
 namespace qo::base::log {
 

@@ -31,10 +31,18 @@ struct DltMessage {
         std::string ecuId;
     };
 
+    /// DLT's message types; the values 4 to 7 are reserved.
+    enum class Type { log, applicationTrace, networkTrace, control };
+
+    enum class Extent { whole, headersOnly };
+
     /// Takes one message, with or without a storage header, from the front of the bytes. Returns nothing, and leaves
-    /// the bytes alone, unless they begin with a whole and valid one. Arrays, structures and big-endian arguments
-    /// aren't taken apart: from the first of them on, the rest of the message is one argument of raw bytes.
-    static std::optional<DltMessage> read(std::string_view& bytes);
+    /// the bytes alone, if its length is more than there is, or too small for its headers.
+    ///
+    /// Arrays, structures, big-endian and damaged arguments aren't taken apart: from the first of them on, the rest of
+    /// the message is one argument of raw bytes. With `headersOnly` the arguments are skipped; to get them later, read
+    /// the same bytes again.
+    static std::optional<DltMessage> read(std::string_view& bytes, Extent extent = Extent::whole);
 
     /// The arguments, separated by blanks; those that contain blanks in quotes.
     std::string argumentsText() const;
@@ -48,7 +56,10 @@ struct DltMessage {
     std::uint8_t counter = 0;
     std::uint32_t sessionId = 0;
     std::uint32_t timestamp = 0;  // 0.1 ms
-    int level = 0;
+    Type type = Type::log;
+    int level = 0;               // for the other types than log, the kind of trace or control message
+    bool isVerbose = false;      // whether it lists its arguments
+    unsigned argumentCount = 0;  // as the header announces it
     std::string applicationId;
     std::string contextId;
 
@@ -56,6 +67,9 @@ struct DltMessage {
     std::vector<Argument> arguments;
     std::optional<std::uint32_t> textId;
     std::string textData;
+
+    /// An argument or the text id is missing, is cut short, or is of an unknown kind.
+    bool isDamaged = false;
 };
 
 /// "ECU:APP:context "text"", with the context's name where this process knows the id.

@@ -9,7 +9,8 @@
 
 namespace qo::base::log {
 
-/// Builds one record (see DltFormat.h), as a LogContentQueue takes it. Not thread-safe.
+/// Builds one record (see DltFormat.h), as a LogContentQueue takes it. DltFraming turns it into a whole DLT message.
+/// Not thread-safe.
 ///
 ///     DltRecord record(identity, head, head.anchor->id);
 ///     record.addText("started");
@@ -18,6 +19,7 @@ class DltRecord {
 public:
     DltRecord(const Identity& identity, const RecordHead& head, std::string_view contextId);
 
+    /// A record has room for 255 arguments, of which the tender takes two. Texts and bytes are cut to 65535 bytes.
     void addInt32(std::uint32_t value);
     void addText(std::string_view text);
     void addBytes(std::string_view bytes);
@@ -33,6 +35,7 @@ private:
     explicit DltRecord(std::string_view head) : m_Bytes(head) {}
 
     void beginArgument(std::uint32_t type);
+    void addWithLength(std::uint32_t type, std::string_view content);
 
     std::string m_Bytes;
 };
