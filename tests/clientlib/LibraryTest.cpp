@@ -447,6 +447,32 @@ TEST_F(LibraryTest, DeploysAllManagersAtOnceAndUsesTheFirstOfTwoFacades) {
     m_Library.setVicsOnHorizonImplementation(nullptr);
 }
 
+TEST_F(LibraryTest, AFailedStartExplainsItselfOnStandardErrorIfTheLogGoesNowhere) {
+    const auto failToStart = [this] {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(14, m_Library.start());
+        return testing::internal::GetCapturedStderr();
+    };
+    m_Library.setContextLogging({});
+    ASSERT_EQ(0, m_Library.start());
+    Visitor visitor;
+    std::string fromCallback;
+    visitor.onFirstAvailable = [&] { fromCallback = failToStart(); };
+    visit(visitor)->release();
+    EXPECT_THAT(fromCallback, testing::StartsWith("vu_da_zuruze: ERROR: start was called from a callback"));
+
+    configure({"bl_client.deploy = missing.json"});
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_EQ("vu_da_zuruze: ERROR: deploy script 'missing.json' not loaded\n", failToStart());
+    }
+
+    configure({});
+    writeScript(R"("JsonWsFacadeBLAtlas")");
+    EXPECT_THAT(failToStart(), testing::HasSubstr("this program has no manager type 'JsonWsFacadeBLAtlas'"));
+    configure({"DLT.Logger = file /dev/null"});
+    EXPECT_EQ("", failToStart());
+}
+
 TEST_F(LibraryTest, NamesTheRightComponentAlsoWhenItsInterfaceComesLater) {
     configure({"interface.json_facade_BLLifecycle_target = Elsewhere"});
     m_Peer.setAvailable(sample::Lifecycle, false);

@@ -8,6 +8,7 @@
 #include <qo/base/log/MessageLogger.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/log/TextLine.h>
+#include <qo/base/log/UnseenProblems.h>
 #include <qo/base/strings/Hash.h>
 
 #include <google/protobuf/message_lite.h>
@@ -238,6 +239,8 @@ void ContextImplementation::emitText(const std::string& text, Limiter* limiter, 
     }
     if (echoes()) {
         writeToConsole(level, formatTextLine(m_Name, level, text, limiter ? &summary : nullptr));
+    } else {
+        UnseenProblems::note(level, text);
     }
 }
 

@@ -30,6 +30,7 @@ public:
     void logText(const RecordHead& head, std::string_view text, std::string_view summary) override;
     void logProtobuf(const RecordHead& head, const google::protobuf::MessageLite& message) override;
     void logBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) override;
+    bool isDelivering() const override { return false; }
 
 private:
     struct Registration {

@@ -5,6 +5,7 @@
 #include <qo/base/config/Configuration.h>
 #include <qo/base/log/Initialization.h>
 #include <qo/base/log/Settings.h>
+#include <qo/base/log/UnseenProblems.h>
 #include <qo/base/os/File.h>
 #include <qo/base/version/Version.h>
 #include <qo/core/Agent.h>
@@ -20,13 +21,14 @@ namespace {
 constexpr int started = 0;
 constexpr int notStarted = 14;
 
+constexpr char libraryName[] = "vu_da_zuruze";
 constexpr char release[] = "add/release/Talmora_BL_200623.a_dev_for_target";
 
-const base::version::Tag tag({base::version::Version::Kind::application, "vu_da_zuruze", "ac834f4", release});
+const base::version::Tag tag({base::version::Version::Kind::application, libraryName, "ac834f4", release});
 
 }  // namespace
 
-SdkObject::SdkObject() : m_Arguments{"vu_da_zuruze"} {}
+SdkObject::SdkObject() : m_Arguments{libraryName} {}
 
 int SdkObject::addCommandLine(int count, const char* const* arguments) {
     return count > 1 ? addArguments(std::vector<std::string>(arguments + 1, arguments + count)) : 0;
@@ -43,7 +45,9 @@ int SdkObject::addConfigFile(const std::string& fileName) {
 }
 
 int SdkObject::start() {
+    base::log::UnseenProblems problems;
     if (isCalledFromCallback("start")) {
+        problems.report(libraryName);
         return notStarted;
     }
     const std::lock_guard lock(m_Mutex);
@@ -69,12 +73,14 @@ int SdkObject::start() {
         } else if (base::os::File::exists(scriptName)) {
             log.error("it can't be read, or is longer than %zu bytes", app::deploy::Deploy::maximumScriptSize);
         }
+        problems.report(libraryName);
         return notStarted;
     }
     stopDeployment();
     registerManagers();
     if (!m_Deployer.start(scriptName, *script)) {
         log.error("unable to start deployment");
+        problems.report(libraryName);
         stopDeployment();
         base::log::shutdownLogging();
         return notStarted;

@@ -31,6 +31,7 @@ public:
     DltDaemonLogger& operator=(const DltDaemonLogger&) = delete;
 
     bool isConnected() const override { return true; }
+    bool isDropping() const override { return m_Fifo < 0; }
     void write(std::string_view record) override;
 
 private:

@@ -20,6 +20,7 @@ public:
     void registerContext(const AnchorPtr&, int, bool) override {}
     bool announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) override;
     void flush() override { m_Queue->finish(); }
+    bool isDelivering() const override { return m_Queue->isStreamDelivering(); }
 
 private:
     void sendText(const RecordHead& head, std::string_view text, std::string_view summary) override;

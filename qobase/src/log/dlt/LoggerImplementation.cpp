@@ -35,6 +35,7 @@ public:
     void logText(const RecordHead&, std::string_view, std::string_view) override {}
     void logProtobuf(const RecordHead&, const google::protobuf::MessageLite&) override {}
     void logBinary(const RecordHead&, std::uint32_t, std::string_view) override {}
+    bool isDelivering() const override { return false; }
 };
 
 }  // namespace

@@ -82,6 +82,11 @@ bool LogContentQueue::isStreamConnected() const {
     return m_Stream && m_Stream->isConnected();
 }
 
+bool LogContentQueue::isStreamDelivering() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_Stream && m_Stream->isConnected() && !m_Stream->isDropping();
+}
+
 std::size_t LogContentQueue::queuedCount() const {
     const std::lock_guard lock(m_Mutex);
     return m_Kept.size();

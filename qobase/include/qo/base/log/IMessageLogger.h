@@ -40,8 +40,11 @@ public:
     /// An already serialised message; `typeId` is the hash of its type's name.
     virtual void logBinary(const RecordHead& head, std::uint32_t typeId, std::string_view data) = 0;
 
-    /// Called before the process is aborted: deliver the records that still wait, within about a second.
+    /// Deliver the records that still wait, within about a second. Called before the process is aborted, for example.
     virtual void flush() {}
+
+    /// Return false if a record logged now would be dropped, or only kept for later.
+    virtual bool isDelivering() const { return true; }
 };
 
 }  // namespace qo::base::log

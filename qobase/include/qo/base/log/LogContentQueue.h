@@ -50,6 +50,7 @@ public:
 
     std::size_t queuedCount() const;
     bool isStreamConnected() const;
+    bool isStreamDelivering() const;
 
 private:
     std::string takeOldest();

@@ -18,6 +18,7 @@ public:
     LogFileStream& operator=(const LogFileStream&) = delete;
 
     bool isConnected() const override { return true; }
+    bool isDropping() const override { return m_File < 0; }
     void write(std::string_view record) override;
 
 private:
