@@ -22,8 +22,8 @@ namespace qo::base::ipc {
 
 class SocketConnection;
 
-/// Listens on a TCP port and serves its connections, on a thread of its own. The port is open for as long as
-/// the object lives, so a client that comes before start() waits.
+/// Listens on a TCP port and serves its connections, on a thread of its own. The port is open for as long as the object
+/// lives, so a client that comes before start() waits.
 ///
 ///     auto adapter = SocketServerAdapter::create(typeid(Owner), 3490, 1000);
 ///     adapter->start(receiver);  // an IServerStreamReceiver

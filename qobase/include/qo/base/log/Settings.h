@@ -43,7 +43,8 @@ boost::shared_ptr<IContextLogging> getContextLogging();
 boost::shared_ptr<IContextLogging> ensureContextLogging();
 
 /// Gives a mask to the contexts whose whole name matches a regular expression; the last matching pattern wins. Contexts
-/// that have registered already get it with reapplyContextMasks. Both do nothing without a registry.
+/// that have registered already get it with reapplyContextMasks. Both do nothing without a registry. A pattern
+/// that is invalid, or takes too much work for a name (see strings::Regex), doesn't match.
 void setContextMask(const std::string& pattern, std::uint32_t mask);
 void reapplyContextMasks();
 
