@@ -31,7 +31,7 @@ if(QO_SANITIZE)
     if(QO_SANITIZE MATCHES thread)
         # ThreadSanitizer doesn't know fences. Asio orders its handlers by mutexes as well.
         add_compile_definitions(BOOST_ASIO_DISABLE_FENCED_BLOCK)
-        add_compile_options(-Wno-tsan)
+        add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-tsan>)
     endif()
 endif()
 
