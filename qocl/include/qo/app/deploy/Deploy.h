@@ -63,7 +63,7 @@ public:
     /// "section.key" gives that setting, or an empty text. A reference without a full stop stands for itself.
     static std::string resolveVariable(const std::string& reference);
 
-    /// Lets later starts run components on agents that belong to somebody else, such as the application's main loop.
+    /// Lets later starts run components on agents that belong to somebody else: those of another core::Agents.
     /// The deployer can neither hold back nor stop such an agent, so for a component on it:
     /// - jobs that it posts during the wiring may run at once;
     /// - finish() is called on the thread that stops, not on the agent;
