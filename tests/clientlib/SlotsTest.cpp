@@ -1,10 +1,11 @@
-// Applications are compiled against the order of virtual functions, and call the wrong ones after a change of it. Each
-// list here is that order as it was last published, so that it changes only on purpose. One interface stands for the
-// layout of all; the walk compares the order of their operations and attributes with the protocol files.
+// Applications are compiled against the order of virtual functions, and call the wrong ones when it changes. This file
+// records that order, so that it changes only on purpose. Two interfaces represent the layout of all; the walk compares
+// the order of each interface's operations and attributes with the protocol files.
 
 #include <qo/base/log/IContextLogging.h>
 #include <qo/sdk/DuvodarUD.h>
 #include <qo/sdk/com/corvane/framework/Adas.h>
+#include <qo/sdk/com/corvane/navigation/Lifecycle.h>
 
 #include <gtest/gtest.h>
 
@@ -31,11 +32,12 @@ struct Extended : Class {
     virtual void end() = 0;
 };
 
+constexpr char advice[] =
+    "\nIf you didn't mean to change the SDK, undo the change. If you did, make this test match the new header, and "
+    "have all applications compiled again.";
+
 template <class Class, class... Function>
 void expectSlots(int line, const char* names, std::size_t first, Function... function) {
-    const char* const advice =
-        "\nIf you didn't mean to change the SDK, undo the change. If you did, make the list at this line match the "
-        "header, and have all applications compiled again.";
     std::istringstream list(names);
     std::size_t expected = first;
     for (const std::size_t slot : {slotOf(function)...}) {
@@ -99,6 +101,14 @@ TEST(Slots, OfAnInterfaceAndItsListener) {
                  &Listener::onDcmFatigueStateChanged, &Listener::onDcmFatigueStateClosed,
                  &Listener::onTrafficJamPilotChanged, &Listener::onTrafficJamPilotClosed, &Listener::onAvailable,
                  &Listener::onUnavailable, &Listener::drain);
+}
+
+TEST(Slots, OfALargeInterface) {
+    using qo::sdk::com::corvane::navigation::Lifecycle;
+    EXPECT_EQ(32U, slotOf(&Lifecycle::FCallConnectTest)) << advice;
+    EXPECT_EQ(33U, slotOf(&Lifecycle::subscribeNotifyWindowModeChange)) << advice;
+    EXPECT_EQ(56U, slotOf(&Lifecycle::deliverNext)) << advice;
+    EXPECT_EQ(121U, slotOf(&Lifecycle::IListener::drain)) << advice;
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/com/example/trial/Everything.h>
-#include <qo/iface/mgr/com/corvane/navigation/Lifecycle.h>
 #include <qo/iface/mgr/com/example/other/Guest.h>
 #include <qo/iface/mgr/com/example/trial/Answering.h>
 #include <qo/iface/mgr/com/example/trial/Everything.h>
@@ -57,14 +56,6 @@ TEST(Listener, HasThreeCallbacksAnOperationAndTwoAnAttribute) {
     EXPECT_EQ(slot(&Listener::onAvailable), 27U);
     EXPECT_EQ(slot(&Listener::onUnavailable), 28U);
     EXPECT_EQ(slot(&Listener::drain), 29U);
-}
-
-TEST(Lifecycle, StandsWhereApplicationsExpectIt) {
-    using qo::sdk::com::corvane::navigation::Lifecycle;
-    EXPECT_EQ(slot(&Lifecycle::FCallConnectTest), 32U);
-    EXPECT_EQ(slot(&Lifecycle::subscribeNotifyWindowModeChange), 33U);
-    EXPECT_EQ(slot(&Lifecycle::deliverNext), 56U);
-    EXPECT_EQ(slot(&Lifecycle::IListener::drain), 121U);
 }
 
 TEST(Parameters, GoByValueOrByReference) {
