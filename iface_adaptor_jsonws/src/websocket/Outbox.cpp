@@ -30,7 +30,7 @@ QueueTrimmer trimmer;
 
 /// The bytes for which the peer has no space yet.
 int unsentInKernel(int socket) {
-    // Emulators have only the second request. It also counts what is sent but not yet acknowledged, so a steady stream
+    // qemu-user has only the second request. It also counts what is sent but not yet acknowledged, so a steady stream
     // of messages makes a halted peer look busy until its buffer is full.
     int bytes = 0;
     return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 || ioctl(socket, SIOCOUTQ, &bytes) == 0 ? bytes : 0;

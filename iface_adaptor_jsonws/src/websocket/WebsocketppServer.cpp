@@ -63,23 +63,21 @@ private:
     }
 
     void accept() {
-        base::ipc::asyncAccept<Socket>(
-            m_Loop, *m_Acceptor, [this](const boost::system::error_code& error, Socket socket) {
-                if (!m_Acceptor->is_open()) {
-                    return;
-                }
-                if (error) {
-                    m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", error.message());
-                    return acceptLater();
-                }
-                accept();
-                if (connectionCount() < m_Shared.limits.connections) {
-                    addConnection(std::move(socket));
-                } else {
-                    m_Shared.complaints.warn(m_Log, 0, "refusing a connection: there are ", connectionCount(),
-                                             " already");
-                }
-            });
+        base::ipc::asyncAccept<Socket>(m_Loop, *m_Acceptor, [this](const auto& error, Socket socket) {
+            if (!m_Acceptor->is_open()) {
+                return;
+            }
+            if (error) {
+                m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", error.message());
+                return acceptLater();
+            }
+            accept();
+            if (connectionCount() < m_Shared.limits.connections) {
+                addConnection(std::move(socket));
+            } else {
+                m_Shared.complaints.warn(m_Log, 0, "refusing a connection: there are ", connectionCount(), " already");
+            }
+        });
     }
 
     /// Without a free file descriptor the peer stays in the backlog, and each attempt fails at once.

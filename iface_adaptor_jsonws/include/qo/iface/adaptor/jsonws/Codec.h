@@ -18,8 +18,7 @@ JsonText toJson(const Shape& shape, const void* value);
 /// False when anything is missing, of another kind or out of range; the target may then be partly filled. Members that
 /// a record doesn't have are ignored.
 ///
-/// Adds the heap memory of the target's strings, lists and maps to `memory`. That can be ten times the size of the
-/// text.
+/// Adds the heap memory of the target's strings, lists and maps to `memory`; it can be ten times the text's size.
 bool fromJson(JsonView source, const Shape& shape, void* target, std::size_t& memory);
 
 inline bool fromJson(JsonView source, const Shape& shape, void* target) {

@@ -54,7 +54,7 @@ private:
         std::set<ConnectionId> clients;
         comm::Subscription subscription;        // at the implementation
         std::optional<std::string> lastSignal;  // the message with the latest value
-        bool mayBeStale = false;                // the subscription is older than the implementation's last return
+        bool mayBeStale = false;                // the subscription existed before the last change to available
     };
 
     Provider(const std::shared_ptr<JsonWsCommunicationTask>& task, const ServedInterface& type,
