@@ -30,10 +30,13 @@ QueueTrimmer trimmer;
 
 /// The bytes for which the peer has no space yet.
 int unsentInKernel(int socket) {
-    // qemu-user has only the second request. It also counts what is sent but not yet acknowledged, so a steady stream
-    // of messages makes a halted peer look busy until its buffer is full.
     int bytes = 0;
-    return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 || ioctl(socket, SIOCOUTQ, &bytes) == 0 ? bytes : 0;
+    if (ioctl(socket, SIOCOUTQNSD, &bytes) == 0) {
+        return bytes;
+    }
+    // qemu-user has only this request, which also counts what is sent but not yet acknowledged. Small amounts are
+    // ignored, or our own pings would make a halted peer look busy.
+    return ioctl(socket, SIOCOUTQ, &bytes) == 0 && bytes > static_cast<int>(blockSize) ? bytes : 0;
 }
 
 }  // namespace
