@@ -141,7 +141,7 @@ struct Usage {
     }
 };
 
-/// What a started client with all interfaces takes, and what calls leave behind. The first to run.
+/// What a started client with five interfaces takes, and what calls leave behind. The first to run.
 void footprint(benchmark::State& state) {
     server();
     const Usage before = Usage::now();
