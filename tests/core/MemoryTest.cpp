@@ -42,7 +42,7 @@ protected:
         const auto block = control::inplacement::Untyped<Policy>::template create<Probe>(&m_Model, *this);
         EXPECT_STREQ(name, block.control->getName());
         EXPECT_EQ(0U, block.control->getUseCount());
-        AutoPtr<Probe>::adopt(block.object, block.control);
+        EXPECT_TRUE(AutoPtr<Probe>(block.object, block.control));
         EXPECT_EQ(0, m_Destroyed);
         destroy(block.control);
         destroy(nullptr);
@@ -60,7 +60,7 @@ TEST_F(MemoryTest, TheLastPointerOfAnyKindDestroysACountedObject) {
     counted = *&counted;
     EXPECT_EQ(1U, counted.control()->getUseCount());
 
-    AutoPtr<const Name> name = counted;
+    AutoPtr<const Name> name = AutoPtr<Probe>(counted);
     AutoPtr<const Name> copy = name;
     EXPECT_EQ(3U, name.control()->getUseCount());
     counted = nullptr;
@@ -100,7 +100,7 @@ TEST_F(MemoryTest, AnAutoPtrFromARawPointerOwnsNothing) {
     EXPECT_EQ(0, m_Destroyed);
     EXPECT_EQ(nullptr, AutoPtr<Probe>(static_cast<Probe*>(nullptr)).control());
     static_assert(!std::is_constructible_v<RefCountedPtr<Probe>, Probe*>);
-    static_assert(!std::is_constructible_v<RefCountedPtr<Probe>, AutoPtr<Probe>>);
+    static_assert(!std::is_constructible_v<RefCountedPtr<Name>, RefCountedPtr<Probe>>);
 }
 
 TEST_F(MemoryTest, WithoutMemoryNothingIsConstructed) {

@@ -7,10 +7,12 @@
 
 namespace qo::comm {
 
-PendingCall::PendingCall(core::RefCount& references, const OperationType& operation, std::shared_ptr<ICaller> caller,
-                         void* context, void* argument, void* outcome)
-    : m_References(references),
-      m_Operation(operation),
+// A queue or a Call holds its reference as a raw pointer, which adopt() turns back into a handle.
+using Handle = core::RefCountedPtr<PendingCall>;
+
+PendingCall::PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
+                         void* outcome)
+    : m_Operation(operation),
       m_Caller(std::move(caller)),
       m_Context(context),
       m_Argument(argument),
@@ -37,36 +39,31 @@ bool PendingCall::send(const DynamicProxy& proxy, const OperationType& operation
     return post(std::move(call), proxy);
 }
 
-core::RefCountedPtr<PendingCall> PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller,
-                                                     void* context) {
+Handle PendingCall::create(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context) {
     using core::memory::alignUp;
     const std::size_t argument = alignUp(sizeof(PendingCall));
     const std::size_t outcome = alignUp(argument + operation.argument->size);
     const std::size_t outcomeSize = std::max(operation.result->size, operation.error ? operation.error->size : 0);
-    const auto construct = [&](std::byte* storage, core::RefCount& references) {
+    const auto construct = [&](std::byte* storage) {
         return ::new (storage)
-            PendingCall(references, operation, std::move(caller), context, storage + argument, storage + outcome);
+            PendingCall(operation, std::move(caller), context, storage + argument, storage + outcome);
     };
     return core::makeRefCountedSized<PendingCall>(caller->resources().model, outcome + outcomeSize, construct);
 }
 
-bool PendingCall::post(core::RefCountedPtr<PendingCall> call, const DynamicProxy& proxy) {
+bool PendingCall::post(Handle call, const DynamicProxy& proxy) {
     call->m_Service = proxy.m_Link->service;
-    core::JobHandle job(call.detach().object);
+    core::JobHandle job(call.detach());
     if (proxy.m_Link->post(std::move(job))) {
         return true;
     }
-    static_cast<PendingCall*>(job.release())->adopt();
+    Handle::adopt(static_cast<PendingCall*>(job.release()));
     return false;
-}
-
-core::RefCountedPtr<PendingCall> PendingCall::adopt() noexcept {
-    return core::RefCountedPtr<PendingCall>::adopt(this, &m_References);
 }
 
 void PendingCall::run() noexcept {
     if (m_Completed) {
-        m_Caller->callEnded(adopt());
+        m_Caller->callEnded(Handle::adopt(this));
         return;
     }
     Call call(this);
@@ -77,7 +74,7 @@ void PendingCall::run() noexcept {
 
 void PendingCall::discard() noexcept {
     if (m_Completed) {
-        adopt();
+        Handle::adopt(this);
         return;
     }
     complete(CallStatus::Released);
@@ -112,11 +109,6 @@ void PendingCall::dropOutcome() {
         m_OutcomeType->destroy(m_Outcome);
         m_OutcomeType = nullptr;
     }
-}
-
-core::RefCountedPtr<const PendingCall> Call::records() const {
-    held().m_References.acquire();
-    return held().adopt();
 }
 
 void Call::answer() {

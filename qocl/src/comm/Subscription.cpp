@@ -3,7 +3,6 @@
 #include <qo/comm/Subscription.h>
 
 #include <algorithm>
-#include <atomic>
 #include <new>
 
 namespace qo::comm {
@@ -21,21 +20,6 @@ void runOn(const core::Agent& agent, Callable&& callable) {
 
 }  // namespace
 
-struct SubscriptionLink::State final : SubscriptionLink {
-    State(const AttributeType& attribute, std::weak_ptr<ISubscriber> subscriber, core::Agent agent)
-        : SubscriptionLink(attribute),
-          subscriber(std::move(subscriber)),
-          agent(std::move(agent)) {}
-
-    const std::weak_ptr<ISubscriber> subscriber;
-    const core::Agent agent;         // the subscriber's
-    std::atomic<bool> isOpen{true};  // cleared by the end that leaves first
-};
-
-SubscriptionLink::State& SubscriptionLink::state() {
-    return static_cast<State&>(*this);
-}
-
 Value::Value(const RecordType& type, void* record, std::shared_ptr<const void> companion)
     : m_Type(type),
       m_Record(record),
@@ -50,7 +34,7 @@ Value::~Value() {
 core::RefCountedPtr<Value> Value::make(core::memory::Model* model, const AttributeType& attribute,
                                        std::shared_ptr<const void> companion) {
     const std::size_t record = core::memory::alignUp(sizeof(Value));
-    const auto construct = [&](std::byte* storage, core::RefCount& /*references*/) {
+    const auto construct = [&](std::byte* storage) {
         return ::new (storage) Value(*attribute.status, storage + record, std::move(companion));
     };
     return core::makeRefCountedSized<Value>(model, record + attribute.status->size, construct);
@@ -70,8 +54,8 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
     if (!proxy.isReachable()) {
         return {};
     }
-    const core::RefCountedPtr<SubscriptionLink> link = core::makeRefCounted<SubscriptionLink::State>(
-        resources.model, attribute, std::move(subscriber), resources.agent);
+    const auto link =
+        core::makeRefCounted<SubscriptionLink>(resources.model, attribute, std::move(subscriber), resources.agent);
     if (!link) {
         return {};
     }
@@ -81,7 +65,7 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
         }
     });
     if (!proxy.m_Link->post(std::move(job))) {
-        link->state().isOpen = false;  // keeps the job's registration from calling subscriptionEnded
+        link->m_IsOpen = false;  // keeps the job's registration from calling subscriptionEnded
         return {};
     }
     return Subscription(link, proxy);
@@ -89,7 +73,7 @@ Subscription Subscription::signIn(const DynamicProxy& proxy, const AttributeType
 
 void Subscription::signOut() {
     const auto link = std::move(m_Link);
-    if (!link || !link->state().isOpen.exchange(false)) {
+    if (!link || !link->m_IsOpen.exchange(false)) {
         return;
     }
     const auto proxy = std::move(m_Proxy);
@@ -109,12 +93,13 @@ Registration& Registration::operator=(Registration&& other) noexcept {
 }
 
 void Registration::deliver(const core::RefCountedPtr<const Value>& value) const {
-    if (!m_Link->state().isOpen) {
+    if (!m_Link->m_IsOpen) {
         return;
     }
-    runOn(m_Link->state().agent, [link = m_Link, value] {
-        const auto subscriber = link->state().subscriber.lock();
-        if (subscriber && link->state().isOpen) {
+    // Captured as plain `value`, it would be const, and each move of the lambda would change its count twice.
+    runOn(m_Link->m_Agent, [link = m_Link, value = value] {
+        const auto subscriber = link->m_Subscriber.lock();
+        if (subscriber && link->m_IsOpen) {
             subscriber->valueArrived(*link, value);
         }
     });
@@ -122,12 +107,12 @@ void Registration::deliver(const core::RefCountedPtr<const Value>& value) const 
 
 void Registration::end() {
     const auto link = std::move(m_Link);
-    if (!link || !link->state().isOpen) {
+    if (!link || !link->m_IsOpen) {
         return;
     }
-    runOn(link->state().agent, [link] {
-        const auto subscriber = link->state().subscriber.lock();
-        if (subscriber && link->state().isOpen.exchange(false)) {
+    runOn(link->m_Agent, [link] {
+        const auto subscriber = link->m_Subscriber.lock();
+        if (subscriber && link->m_IsOpen.exchange(false)) {
             subscriber->subscriptionEnded(*link);
         }
     });

@@ -85,15 +85,12 @@ public:
 private:
     friend class Call;
 
-    PendingCall(core::RefCount& references, const OperationType& operation, std::shared_ptr<ICaller> caller,
-                void* context, void* argument, void* outcome);
+    PendingCall(const OperationType& operation, std::shared_ptr<ICaller> caller, void* context, void* argument,
+                void* outcome);
 
     static core::RefCountedPtr<PendingCall> create(const OperationType& operation, std::shared_ptr<ICaller> caller,
                                                    void* context);
     static bool post(core::RefCountedPtr<PendingCall> call, const DynamicProxy& proxy);
-
-    /// A queue or a Call holds one reference as a raw pointer. This takes it back.
-    core::RefCountedPtr<PendingCall> adopt() noexcept;
 
     void run() noexcept override;
     void discard() noexcept override;
@@ -101,7 +98,6 @@ private:
     void* makeOutcome(const RecordType& type);
     void dropOutcome();
 
-    core::RefCount& m_References;  // the control of the block that this call is in
     const OperationType& m_Operation;
     const std::shared_ptr<ICaller> m_Caller;
     void* const m_Context;
@@ -138,7 +134,9 @@ public:
 
     /// Keeps the argument alive after the call's end. Hold it while you read the argument, if another thread may answer
     /// meanwhile.
-    core::RefCountedPtr<const PendingCall> records() const;
+    core::RefCountedPtr<const PendingCall> records() const {
+        return core::RefCountedPtr<const PendingCall>::share(held());
+    }
 
     /// The record to fill before answer(). Default-constructed on first use.
     void* result() { return held().makeOutcome(*operation().result); }

@@ -5,6 +5,7 @@
 #include <qo/core/AutoPtr.h>
 #include <qo/core/ResourcesBinder.h>
 
+#include <atomic>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -59,22 +60,24 @@ protected:
 };
 
 /// Identifies one subscription to both of its ends; see Subscription::is() and Registration::is(). Thread-safe.
-class SubscriptionLink {
+class SubscriptionLink final {
 public:
-    SubscriptionLink(const SubscriptionLink&) = delete;
-    SubscriptionLink& operator=(const SubscriptionLink&) = delete;
+    /// For Subscription::signIn().
+    SubscriptionLink(const AttributeType& attribute, std::weak_ptr<ISubscriber> subscriber, core::Agent agent)
+        : m_Attribute(attribute),
+          m_Subscriber(std::move(subscriber)),
+          m_Agent(std::move(agent)) {}
 
     const AttributeType& attribute() const { return m_Attribute; }
 
 private:
     friend class Registration;
     friend class Subscription;
-    struct State;  // the only subclass
 
-    explicit SubscriptionLink(const AttributeType& attribute) : m_Attribute(attribute) {}
-    State& state();
-
+    std::atomic<bool> m_IsOpen{true};  // cleared by the end that leaves first
     const AttributeType& m_Attribute;
+    const std::weak_ptr<ISubscriber> m_Subscriber;
+    const core::Agent m_Agent;  // the subscriber's
 };
 
 /// The subscriber's end of a subscription. The destructor signs out. Use it from one thread at a time.

@@ -41,42 +41,48 @@ public:
     /// are left as they were. If the constructor throws, the block is freed.
     template <class T, class... Arguments>
     static Controlled<T, Policy> create(Model* model, Arguments&&... arguments) {
-        return createSized<T>(model, sizeof(T), [&](std::byte* storage, Policy& /*control*/) {
+        return createSized<T>(model, sizeof(T), [&](std::byte* storage) {
             return ::new (storage) T(std::forward<Arguments>(arguments)...);
         });
     }
 
-    /// The same for an object that keeps more data behind itself, or needs to know its control.
-    /// `construct(storage, control)` gets `size` bytes, constructs the T in them and returns its address.
+    /// The same for an object that keeps more data behind itself. `construct(storage)` gets `size` bytes, constructs
+    /// the T at their start and returns its address.
     template <class T, class Construct>
     static Controlled<T, Policy> createSized(Model* model, std::size_t size, const Construct& construct) {
         static_assert(alignof(T) <= alignof(std::max_align_t));
-        constexpr std::size_t header = alignUp(sizeof(Untyped));
-        void* const memory = model ? model->allocate(header + size, alignof(std::max_align_t)) : nullptr;
+        void* const memory = model ? model->allocate(objectOffset() + size, alignof(std::max_align_t)) : nullptr;
         if (!memory) {
             return {};
         }
         std::unique_ptr<Untyped, Destroyer> block(::new (memory) Untyped(model));
-        T* const object = construct(static_cast<std::byte*>(memory) + header, *block);
-        block->m_Object = object;
+        T* const object = construct(storageOf(memory));
         block->m_Destroy = [](void* target) noexcept { static_cast<T*>(target)->~T(); };
         return {object, block.release()};
     }
 
+    /// The block of an object that create() or createSized() has returned.
+    static Untyped& of(const void* object) noexcept {
+        void* const block = static_cast<std::byte*>(const_cast<void*>(object)) - objectOffset();
+        return *static_cast<Untyped*>(block);
+    }
+
 private:
+    static constexpr std::size_t objectOffset() { return alignUp(sizeof(Untyped)); }
+    static std::byte* storageOf(void* block) { return static_cast<std::byte*>(block) + objectOffset(); }
+
     struct Destroyer {
         void operator()(Untyped* block) const noexcept { BlockControl::destroyBlock(block); }
     };
 
     explicit Untyped(Model* owner) : Policy(owner) {}
     ~Untyped() override {
-        if (m_Object) {
-            m_Destroy(m_Object);
+        if (m_Destroy) {
+            m_Destroy(storageOf(this));
         }
     }
 
-    void* m_Object = nullptr;  // null until it has been constructed
-    void (*m_Destroy)(void* object) noexcept = nullptr;
+    void (*m_Destroy)(void* object) noexcept = nullptr;  // null until the object has been constructed
 };
 
 }  // namespace control::inplacement
