@@ -21,7 +21,7 @@ std::vector<Json::Value> Examples::enough(const Type& type) {
     do {
         values.push_back(one(type));
         ++m_Round;
-    } while (!isCovered(type) || (m_Round < 32 && m_Flags >> m_Round != 0));
+    } while (!isCovered(type) || (m_Round < 32 && m_Flags >> (m_Round - 1) != 0));  // ends with a round of false
     m_Round = 0;
     return values;
 }

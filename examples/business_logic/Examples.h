@@ -18,7 +18,8 @@ public:
     Json::Value one(const Type& type);
 
     /// Returns at least one value, and as many as it takes for this object to have produced every enumerator and
-    /// alternative that the type can hold, and for each bool to be true once and to differ from every other bool.
+    /// alternative that the type can hold, and for each bool to be true, to be false, and to differ from every other
+    /// bool.
     std::vector<Json::Value> enough(const Type& type);
 
 private:
