@@ -77,7 +77,7 @@ private:
     void onRouteCalculationErrorInfoClosed() override { end("route errors are no longer reported"); }
     void onPositionInfoClosed() override { end("the position is no longer reported"); }
     void onDistanceToDestinationClosed() override { end("the distance is no longer reported"); }
-    void onNextManeuverInfosClosed() override { end("manoeuvres are no longer reported"); }
+    void onNextManeuverInfosClosed() override { end("maneuvers are no longer reported"); }
     void onFinalDestinationReachedClosed() override { end("the arrival is no longer reported"); }
     void onUnavailable(navigation::LocationInput*) override { end("LocationInput became unavailable"); }
     void onUnavailable(navigation::Routing*) override { end("Routing became unavailable"); }

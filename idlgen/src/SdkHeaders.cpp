@@ -24,7 +24,7 @@ namespace qo::sdk::${package} {
 namespace detail {
 
 /// The types, operations and attributes of ${name}.
-/// The class at the end of this file explains how to use them.
+/// Class ${name}, further down, explains how to use them.
 class I${name} {
 public:
     class IListener;
@@ -86,16 +86,16 @@ Calls and subscriptions made while the interface is unavailable are dropped, and
 are thread-safe, and may be called from a callback.)",
     R"(
 An operation returns immediately. Every listener then gets exactly one outcome, with the context that you passed:
-on...Answered, on...Refused, or on...Released if the call ended without an answer. There is no timeout. If the
-business logic doesn't answer, or its message isn't JSON that the library can parse, the call is released only when
-the connection ends.)",
+on...Answered; on...Refused, which also reports an invalid result; or on...Released if the call ended without an
+answer. There is no timeout. If the business logic doesn't answer, or its message isn't JSON that the library can
+parse, the call is released only when the connection ends.)",
     R"(
 After subscribe..., on...Changed reports each change of the attribute, but not its current value. The subscription
 lasts until you unsubscribe, or until on...Closed reports that the business logic or the connection ended it. Renew
 subscriptions in onAvailable. Don't renew directly from on...Closed: a business logic that doesn't know the
 attribute closes it again, thousands of times a second.)",
     R"(
-/// Removes all listeners, ends all subscriptions and gives up the object. Don't use it afterwards.
+/// Removes all listeners, ends all subscriptions and frees the object. Don't use it afterwards.
 /// Waits for a running callback, unless you deliver callbacks on your own thread (see IListener::drain).
 virtual void release() {}
 
@@ -140,8 +140,8 @@ listener's on...Answered, on...Refused or on...Released (no answer) with the con
 opaque token: pass it back once, and never dereference it. Copy any argument that you need after returning.)",
     R"(
 If an attribute has a current value, report it with on...Changed from inside subscribe..., because the library
-doesn't keep values that you reported earlier. Then report each change until unsubscribe... is called. That can also
-happen after removeListener, and from inside your own call of onUnavailable, on the calling thread.)",
+doesn't keep values that you reported earlier. Then report each change until unsubscribe... is called. The library
+may call unsubscribe... even after removeListener, or on your thread while you are calling onUnavailable.)",
     R"(
 /// The library never calls this. You keep ownership of the implementation.
 virtual void release() {}

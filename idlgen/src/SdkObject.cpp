@@ -30,14 +30,15 @@ ${declarations}
 /// The SDK object. It starts and stops the library, and gives access to the interfaces. Get it from
 /// qo_sdk_createDuvodarUDClient (see createDuvodarUD.h). The getters and setters are thread-safe.
 ///
-/// Each call of a getter returns a new object, which you must end with its release function. The object stays valid
+/// Each call of a getter returns a new object, which you must free by calling its release. The object stays valid
 /// until then, but after stop it is permanently unavailable. A getter returns null if the library isn't started, or if
 /// the deploy script doesn't list the interface.
 ///
 /// A setter attaches your implementation of an interface, before or after start. Keep the implementation alive until
-/// you detach it by passing null; stop doesn't make the library forget it. While one is attached, a second is only
-/// stored, and used from the next start; this is logged as an error. A setter returns true, unless you call it from
-/// inside a function of that interface's implementation, where it does nothing and returns false.
+/// you detach it by passing null; stop doesn't make the library forget it. If you set another while one is attached,
+/// it is only stored, and used from the next start; this is logged as an error. A setter returns true, unless you call
+/// it from inside a function of that interface's implementation, where it does nothing and returns false. Further
+/// setters are in DuvodarUDImpl.
 class __attribute__((visibility("default"))) DuvodarUD : public QoApplication {
 public:
     ${getters}
@@ -51,6 +52,7 @@ protected:
     ~DuvodarUD() override = default;
 };
 
+/// Adds nothing. It is kept for binary compatibility.
 class __attribute__((visibility("default"))) DuvodarUDClient : public DuvodarUD {
 protected:
     ~DuvodarUDClient() override = default;

@@ -27,11 +27,11 @@ class __attribute__((visibility("default"))) IContextLogging {
 public:
     virtual ~IContextLogging() = default;
 
-    /// Called before each record of a context that has the flag 0x400. `level` is the most verbose level that the
-    /// context logs. You may leave this empty.
+    /// Called before each record of a context whose mask has 0x400 (output to the DLT library). `level` is the most
+    /// verbose level that the context logs. You may leave this empty.
     virtual void registerContext(const AnchorPtr& anchor, int level, bool enabled) = 0;
 
-    /// Reports a context's name, id and flags, and the pattern that set the flags (null if none did). Return true to be
+    /// Reports a context's name, id and mask, and the pattern that set the mask (null if none did). Return true to be
     /// called again after five minutes at the earliest, or false to be called again with the context's next record.
     virtual bool announceContext(const AnchorPtr& anchor, std::uint16_t mask, const char* pattern) = 0;
 
@@ -40,7 +40,7 @@ public:
 
     /// These receive the records. To let a record reach the library's outputs, pass it to the context's emitFormat,
     /// emitText or emitBinary; otherwise it is dropped. `level` is 1 FATAL, 2 ERROR, 3 WARN, 5 DEBUG or 6 VERBOSE.
-    /// `limiter` may be null.
+    /// `limiter` suppresses repeated records and may be null; pass it on unchanged.
     [[gnu::format(printf, 5, 0)]] virtual void logFormatV(IContext* context, Limiter* limiter, int level,
                                                           const char* format, va_list arguments) = 0;
     virtual void logText(IContext* context, const std::string& text, Limiter* limiter, int level) = 0;
@@ -58,7 +58,8 @@ public:
     virtual void setAnnounceTime(const std::string& id, std::uint32_t time) = 0;
 
     /// These store the patterns, which are regular expressions that must match a whole context name. matchPattern sets
-    /// `pattern` and `flags` from the last pattern that matches. If none does, it returns false and changes neither.
+    /// `pattern` and `flags` to the last pattern that matches and its mask. If none does, it returns false and changes
+    /// neither.
     virtual void setPattern(const std::string& pattern, std::uint32_t mask) = 0;
     virtual bool matchPattern(const std::string& name, std::string& pattern, std::uint32_t& flags) = 0;
     virtual void clearPatterns() = 0;

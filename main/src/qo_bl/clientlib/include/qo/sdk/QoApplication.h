@@ -31,8 +31,8 @@ public:
     virtual int addConfigFile(const std::string& fileName) = 0;
 
     /// Reads the configuration, and starts the components that the deploy script lists. If the library is already
-    /// running, this restarts it. Returns 0 on success. On failure it returns 14 and logs the reason; if the log has no
-    /// output, it prints the reason to standard error.
+    /// running, this restarts it, but the log keeps its outputs until stop. Returns 0 on success. On failure it returns
+    /// 14 and logs the reason; if the log has no output, it prints the reason to standard error.
     virtual int start() = 0;
 
     /// Stops all components, and waits until they have finished. Returns 0.
