@@ -5,6 +5,8 @@
 #include "WaitUntil.h"
 
 #include <qo/base/log/Context.h>
+#include <qo/base/log/IMessageLogger.h>
+#include <qo/base/log/Logger.h>
 #include <qo/base/log/Settings.h>
 
 #include <ThreadName.pb.h>
@@ -146,6 +148,7 @@ TEST_F(DaemonTest, GetsTheRecordsThatGoThroughTheDltLibrary) {
         EXPECT_THAT(receiver.waitFor("xxend"), MatchesRegex(head + "warn V 3 \\[x+end" + tender));
         EXPECT_THAT(receiver.waitFor("1347571540"), MatchesRegex(head + "warn V 5 \\[1347571540 .*"));
         EXPECT_THAT(receiver.waitFor("[other::Context "), HasSubstr(" CTXT log info V 6 "));
+        waitUntil([] { return Logger::getMessageLogger()->isDelivering(); });
         shutdownLogging();
     }
 }

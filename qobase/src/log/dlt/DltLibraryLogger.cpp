@@ -128,6 +128,11 @@ std::shared_ptr<DltLibraryLogger::Registration> DltLibraryLogger::findRegistrati
     return std::static_pointer_cast<Registration>(std::atomic_load(&anchor.loggerRegistration));
 }
 
+bool DltLibraryLogger::isDelivering() const {
+    constexpr int unknownState = -1;
+    return dlt_get_log_state() != unknownState;
+}
+
 void DltLibraryLogger::registerContext(const AnchorPtr& anchor, int level, bool enabled) {
     const auto known = findRegistration(*anchor);
     if (known && known->covers(level)) {

@@ -20,6 +20,9 @@ public:
     void registerContext(const AnchorPtr& anchor, int level, bool enabled) override;
     bool announceContext(const RecordHead& head, std::uint16_t mask, std::string_view pattern) override;
 
+    /// False until the DLT library has heard from a daemon, which takes a moment.
+    bool isDelivering() const override;
+
 private:
     class Registration;
     class Message;

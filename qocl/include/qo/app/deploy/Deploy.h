@@ -67,7 +67,8 @@ public:
     /// The deployer can neither hold back nor stop such an agent, so for a component on it:
     /// - jobs that it posts during the wiring may run at once;
     /// - finish() is called on the thread that stops, not on the agent;
-    /// - isDrained() must return true only when none of its jobs is left, because the component is deleted then.
+    /// - isDrained() must return true only when none of its jobs is left, because the component is deleted then;
+    /// - a failed start or a time-out deletes it without waiting for that, so its jobs should hold it weakly.
     /// The deployer's own jobs do nothing if they come to run after stop().
     void setExternalAgentSource(core::Agents::ExternalSource source) { m_ExternalAgents = std::move(source); }
 
