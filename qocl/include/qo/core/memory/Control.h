@@ -7,8 +7,8 @@
 
 namespace qo::core::memory {
 
-/// Decides when an object is destroyed. A pointer to the object (see AutoPtr.h) carries the control with it, calls
-/// acquire() when it is copied, and release() when it is destroyed. There are four policies:
+/// Decides when an object is destroyed. A pointer to the object (see AutoPtr.h) calls the control's acquire() when
+/// it is copied, and its release() when it is destroyed. There are four policies:
 ///
 ///     control::refcounted   the last release() destroys the object
 ///     control::explicit_    whoever holds the object at the end of its work calls destroy()
