@@ -70,8 +70,7 @@ public:
         for (boost::system::error_code end; !end && bytes.size() < size;) {
             waitForInput(m_Socket.native_handle(), "more than " + std::to_string(bytes.size()) + " bytes, or the end");
             char buffer[16384];
-            bytes.append(
-                buffer, m_Socket.read_some(boost::asio::buffer(boost::asio::buffer(buffer), size - bytes.size()), end));
+            bytes.append(buffer, m_Socket.read_some(boost::asio::buffer(buffer, size - bytes.size()), end));
         }
         return bytes;
     }
