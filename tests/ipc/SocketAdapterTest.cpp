@@ -1,6 +1,9 @@
 #include "Events.h"
+#include "ForkedChild.h"
 #include "InheritedDescriptors.h"
 #include "LogRecorder.h"
+#include "NameService.h"
+#include "ResidentMemory.h"
 #include "TcpPeer.h"
 
 #include <qo/base/config/Configuration.h>
@@ -54,8 +57,8 @@ std::string piece(unsigned number) {
 
 class SocketAdapterTest : public testing::Test {
 protected:
-    std::unique_ptr<SocketClientAdapter> startClient(std::uint16_t port, std::size_t queueLimit = 10) {
-        auto adapter = SocketClientAdapter::create(typeid(Owner), "127.0.0.1", port, queueLimit);
+    std::unique_ptr<SocketClientAdapter> startClient(std::uint16_t port, const char* host = "127.0.0.1") {
+        auto adapter = SocketClientAdapter::create(typeid(Owner), host, port, 10);
         adapter->setReceiver(&m_Receiver);
         adapter->start();
         return adapter;
@@ -133,6 +136,18 @@ TEST_F(SocketAdapterTest, AFlushWaitsNeitherForAnAbsentPeerNorEndlesslyForASlowO
     EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
 }
 
+TEST_F(SocketAdapterTest, TheClientDoesNotWaitForTheNameService) {
+    auto adapter = startClient(m_Listener.getPort(), "slow.test");
+    ASSERT_EQ(lookups.next(), "begun");
+    adapter.reset();
+    EXPECT_TRUE(lookups.empty());
+    lookupMayEnd.add("now");
+    EXPECT_EQ(lookups.next(), "ended");
+
+    adapter = startClient(m_Listener.getPort(), "here.test");
+    EXPECT_EQ(m_Events.next(), "connected");
+}
+
 TEST_F(SocketAdapterTest, TheServerServesClientsSeparately) {
     const auto adapter = startServer("async", false);
     Peer early(adapter->getPort());
@@ -179,8 +194,50 @@ TEST_F(SocketAdapterTest, TheServerClosesConnectionsBeyondItsLimit) {
     EXPECT_EQ(m_Events.next(), "65 connected");
 }
 
+TEST_F(SocketAdapterTest, ClientsThatReadNothingShareWhatWaitsForThem) {
+    const auto adapter = startServer("async_queue");
+    std::vector<Peer> peers;
+    while (peers.size() < 20) {
+        peers.emplace_back(adapter->getPort());
+    }
+    m_Events.waitFor("19 connected");
+    const long before = residentMegabytes();
+    for (int number = 0; number < 20; ++number) {
+        adapter->sendToAll(std::string(2'000'000, 'x'));
+    }
+    EXPECT_LT(residentMegabytes() - before, 100);
+}
+
 TEST_F(SocketAdapterTest, NoServerIsMadeForAPortInUse) {
     EXPECT_EQ(SocketServerAdapter::create(typeid(Owner), m_Listener.getPort(), 10), nullptr);
+}
+
+TEST_F(SocketAdapterTest, APortIsFreeAgainWhileAChildProcessHoldsTheOldSocket) {
+    auto adapter = startServer("async_queue");
+    const auto port = adapter->getPort();
+    const ForkedChild child;
+    adapter.reset();
+    EXPECT_NE(SocketServerAdapter::create(typeid(Owner), port, 10), nullptr);
+}
+
+TEST_F(SocketAdapterTest, BothEndsNoticeAPeerThatHasLostPower) {
+    const auto server = startServer("async_queue");
+    const auto client = startClient(server->getPort());
+    m_Events.waitFor("connected");
+    m_Events.waitFor("0 connected");
+    int ends = 0;
+    for (int descriptor = 0; descriptor < 1024; ++descriptor) {
+        sockaddr_in peer{};
+        socklen_t size = sizeof(peer);
+        if (::getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && peer.sin_family == AF_INET) {
+            int isChecked = 0;
+            size = sizeof(isChecked);
+            ::getsockopt(descriptor, SOL_SOCKET, SO_KEEPALIVE, &isChecked, &size);
+            EXPECT_NE(isChecked, 0);
+            ++ends;
+        }
+    }
+    EXPECT_EQ(ends, 2);
 }
 
 TEST_F(SocketAdapterTest, AStartedProgramInheritsNoSocket) {
@@ -191,27 +248,57 @@ TEST_F(SocketAdapterTest, AStartedProgramInheritsNoSocket) {
     EXPECT_EQ(inheritedDescriptors(), before);
 }
 
+using boost::asio::ip::tcp;
+
+template <class Socket = tcp::socket>
+boost::system::error_code connectTo(const std::vector<tcp::endpoint>& addresses, bool isClosed = false) {
+    boost::asio::io_context context;
+    Socket socket(context);
+    std::optional<boost::system::error_code> result;
+    asyncConnect(socket, tcp::resolver::results_type::create(addresses.begin(), addresses.end(), "", ""),
+                 [&](const boost::system::error_code& error) { result = error; });
+    if (isClosed) {
+        socket.close();
+    }
+    context.run();
+    return result.value();
+}
+
 TEST_F(SocketAdapterTest, ConnectingGoesOnToTheNextAddressUnlessTheSocketIsClosed) {
-    using boost::asio::ip::tcp;
-    // The listener is on 127.0.0.1 only.
-    const tcp::endpoint endpoints[] = {{boost::asio::ip::make_address("127.0.0.2"), m_Listener.getPort()},
-                                       {boost::asio::ip::make_address("127.0.0.1"), m_Listener.getPort()}};
-    const auto connect = [&](std::size_t addressCount, bool isClosed) {
-        boost::asio::io_context context;
-        tcp::socket socket(context);
-        std::optional<boost::system::error_code> result;
-        asyncConnect(socket, tcp::resolver::results_type::create(endpoints, endpoints + addressCount, "", ""),
-                     [&](const boost::system::error_code& error) { result = error; });
-        if (isClosed) {
-            socket.close();
-        }
-        context.run();
-        return result.value();
-    };
-    EXPECT_EQ(connect(0, false), boost::asio::error::not_found);
-    EXPECT_EQ(connect(1, false), boost::asio::error::connection_refused);
-    EXPECT_EQ(connect(2, false), boost::system::error_code());
-    EXPECT_EQ(connect(2, true), boost::asio::error::operation_aborted);
+    const tcp::endpoint open(boost::asio::ip::make_address("127.0.0.1"), m_Listener.getPort());
+    const tcp::endpoint refusing(boost::asio::ip::make_address("127.0.0.2"), m_Listener.getPort());
+    EXPECT_EQ(connectTo({}), boost::asio::error::not_found);
+    EXPECT_EQ(connectTo({refusing}), boost::asio::error::connection_refused);
+    EXPECT_EQ(connectTo({refusing, open}), boost::system::error_code());
+    EXPECT_EQ(connectTo({refusing, open}, true), boost::asio::error::operation_aborted);
+}
+
+TEST_F(SocketAdapterTest, ConnectingSoonGivesUpASilentAddress) {
+    tcp::acceptor full(peerContext, tcp::v4());
+    full.bind({boost::asio::ip::address_v4::loopback(), 0});
+    full.listen(0);
+    const Peer onlyOne(full.local_endpoint().port());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(connectTo({full.local_endpoint(), {boost::asio::ip::address_v4::loopback(), m_Listener.getPort()}}),
+              boost::system::error_code());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
+/// Gets the port that it connects to for its own end. Linux gives it to one attempt in thousands.
+struct UnluckySocket : tcp::socket {
+    using tcp::socket::socket;
+
+    template <class Handler>
+    void async_connect(const tcp::endpoint& peer, Handler handler) {
+        bind(peer);
+        tcp::socket::async_connect(peer, std::move(handler));
+    }
+};
+
+TEST_F(SocketAdapterTest, AClientNeverConnectsToItself) {
+    const tcp::endpoint nobody(boost::asio::ip::address_v4::loopback(), ReservedPort().get());
+    EXPECT_EQ(connectTo<UnluckySocket>({nobody}), boost::asio::error::connection_refused);
+    EXPECT_EQ(connectTo<UnluckySocket>({nobody}), boost::asio::error::connection_refused) << "the port is still taken";
 }
 
 TEST_F(SocketAdapterTest, BothGoOnAfterAnExceptionFromAnyCallback) {

@@ -1,44 +1,25 @@
 #include "Events.h"
+#include "ForkedChild.h"
 #include "LogRecorder.h"
+#include "NameService.h"
 #include "RawPeer.h"
 #include "ResidentMemory.h"
 #include "WaitUntil.h"
 
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <netdb.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <locale>
 #include <map>
 #include <set>
 #include <thread>
-
-namespace {
-auto& lookups = *new Events;  // used by a thread that nobody joins
-auto& lookupMayEnd = *new Events;
-}  // namespace
-
-/// The name service of this program: it knows "here.test", and is slow for "slow.test".
-extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** result) {
-    const std::string name = host ? host : "";
-    if (name == "slow.test") {
-        lookups.add("begun");
-        lookupMayEnd.next();
-        lookups.add("ended");
-        return EAI_AGAIN;
-    }
-    addrinfo numeric = *hints;
-    numeric.ai_flags = AI_NUMERICHOST;
-    const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    return real(name == "here.test" ? "127.0.0.1" : host, service, &numeric, result);
-}
 
 namespace qo::iface::adaptor::jsonws {
 namespace {
@@ -295,6 +276,14 @@ TEST_F(EndpointTest, LeavesAPortThatIsTaken) {
     EXPECT_FALSE(makeWebsocketServer(m_AtServer, m_Server->port())->start());
 }
 
+TEST_F(EndpointTest, GetsItsPortBackWhileAChildProcessHoldsTheOldSocket) {
+    startServer();
+    const auto port = m_Server->port();
+    const ForkedChild child;
+    m_Server.reset();
+    EXPECT_TRUE(makeWebsocketServer(m_AtServer, port)->start());
+}
+
 TEST_F(EndpointTest, LeavesNoDescriptorToAProgramThatTheApplicationStarts) {
     const auto inheritable = [] {
         std::set<int> descriptors;
@@ -311,6 +300,17 @@ TEST_F(EndpointTest, LeavesNoDescriptorToAProgramThatTheApplicationStarts) {
     ASSERT_EQ(next(), "opened");
     ASSERT_EQ(m_AtClient.events.next(), "opened");
     EXPECT_EQ(inheritable(), before);
+}
+
+TEST_F(EndpointTest, ConnectsToANamedHostWhateverTheLocale) {
+    struct Grouping : std::numpunct<char> {
+        std::string do_grouping() const override { return "\3"; }
+    };
+    const std::locale usual = std::locale::global(std::locale(std::locale(), new Grouping));
+    startServer();
+    startClient("here.test", m_Server->port());
+    EXPECT_EQ(next(), "opened");
+    std::locale::global(usual);
 }
 
 TEST_F(EndpointTest, DoesNotWaitForTheNameService) {

@@ -1,7 +1,7 @@
 #include "WebsocketppBase.h"
 
+#include <qo/base/ipc/NameLookup.h>
 #include <qo/base/ipc/Sockets.h>
-#include <qo/base/os/ThreadName.h>
 
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
@@ -11,61 +11,13 @@
 
 #include <chrono>
 #include <exception>
-#include <mutex>
+#include <memory>
 #include <optional>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
 
 namespace asio = boost::asio;
-using asio::ip::tcp;
-using Addresses = tcp::resolver::results_type;
-
-namespace {
-
-/// Asks the name service for a host. That can't be interrupted and may take minutes, so it happens on a thread that
-/// nobody waits for.
-class NameLookup {
-public:
-    /// `found` is called on that thread, never after the destructor has returned; with no addresses for a failure.
-    NameLookup(const std::string& host, const std::string& port, std::function<void(Addresses)> found) {
-        m_State->found = std::move(found);
-        std::thread([state = m_State, host, port] {
-            base::os::setSystemThreadName("JsonWsLookup");
-            auto addresses = resolve(host, port);
-            const std::lock_guard lock(state->mutex);
-            if (state->found) {
-                state->found(std::move(addresses));
-            }
-        }).detach();
-    }
-    NameLookup(const NameLookup&) = delete;
-    NameLookup& operator=(const NameLookup&) = delete;
-
-    ~NameLookup() {
-        const std::lock_guard lock(m_State->mutex);
-        m_State->found = nullptr;
-    }
-
-private:
-    struct State {
-        std::mutex mutex;  // guards found, and is held while it is called
-        std::function<void(Addresses)> found;
-    };
-
-    static Addresses resolve(const std::string& host, const std::string& port) {
-        try {
-            asio::io_context context;
-            return tcp::resolver(context).resolve(host, port, tcp::resolver::address_configured);
-        } catch (const std::exception&) {
-            return {};
-        }
-    }
-
-    const std::shared_ptr<State> m_State = std::make_shared<State>();
-};
-
-}  // namespace
 
 class WebsocketppClient final : public WebsocketppBase {
 public:
@@ -108,14 +60,8 @@ private:
             return retryLater();
         }
         try {
-            boost::system::error_code isName;
-            const auto address = asio::ip::make_address(uri.get_host(), isName);
-            if (!isName) {
-                return connectTo(Addresses::create(tcp::endpoint(address, uri.get_port()), "", ""));
-            }
-            m_Lookup.emplace(uri.get_host(), uri.get_port_str(), [this](Addresses found) {
-                asio::post(m_Loop, [this, addresses = std::move(found)] { connectTo(addresses); });
-            });
+            m_Lookup.emplace(m_Loop, uri.get_host(), uri.get_port(),
+                             [this](const auto& /*error*/, const auto& addresses) { connectTo(addresses); });
         } catch (const std::exception& exception) {
             m_Shared.complaints.warn(m_Log, 0, "failed connecting to server (unexpected exception: ", exception.what(),
                                      ')');
@@ -123,17 +69,9 @@ private:
         }
     }
 
-    void connectTo(const Addresses& addresses) {
+    void connectTo(const base::ipc::NameLookup::Addresses& addresses) {
         const auto socket = std::make_shared<Socket>(m_Loop);
-        m_Timer->expires_after(std::chrono::seconds(5));
-        m_Timer->async_wait([socket](const boost::system::error_code& cancelled) {
-            boost::system::error_code ignored;
-            if (!cancelled) {
-                socket->close(ignored);
-            }
-        });
         base::ipc::asyncConnect(*socket, addresses, [this, socket](const boost::system::error_code& error) {
-            m_Timer->cancel();
             if (error) {
                 retryLater();
             } else {
@@ -160,7 +98,7 @@ private:
     const std::string m_Url;
     const asio::executor_work_guard<asio::io_context::executor_type> m_KeepsRunning{m_Loop.get_executor()};
     std::optional<asio::steady_timer> m_Timer;  // made by start, since it needs file descriptors
-    std::optional<NameLookup> m_Lookup;
+    std::optional<base::ipc::NameLookup> m_Lookup;
 };
 
 std::unique_ptr<IEndpoint> makeWebsocketClient(IConnectionUser& user, const std::string& url,

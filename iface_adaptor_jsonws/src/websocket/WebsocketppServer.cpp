@@ -24,9 +24,7 @@ public:
         const bool ran = end([this] {
             m_Log.debug("shutting down websocket server");
             m_Pause->cancel();
-            boost::system::error_code error;
-            m_Acceptor->close(error);
-            if (error) {
+            if (const auto error = base::ipc::stopListening(*m_Acceptor)) {
                 m_Log.warn("failed stop_listening (websocketpp error: %s)", error.message().c_str());
             }
         });

@@ -51,6 +51,7 @@ void SocketClientAdapter::start() {
         },
         [this] {
             m_State = State::stopped;
+            m_Lookup.reset();
             m_RetryTimer.cancel();
             boost::system::error_code ignored;
             m_Connecting.close(ignored);
@@ -80,15 +81,16 @@ void SocketClientAdapter::flush(std::chrono::milliseconds timeout) {
 
 void SocketClientAdapter::resolveAndConnect() {
     m_Log.debug(&m_Limiters->attempts, "Try connect %s:%d", m_Host.c_str(), m_Port);
-    boost::system::error_code error;
-    m_Endpoints = tcp::resolver(m_EventLoop.context())
-                      .resolve(m_Host, std::to_string(m_Port), tcp::resolver::numeric_service, error);
-    if (error) {
-        m_Log.error(&m_Limiters->failures, "resolver.resolve(): %s", error.message().c_str());
-        retryLater();
-    } else {
-        connect();
-    }
+    m_State = State::connecting;
+    m_Lookup.emplace(m_EventLoop.context(), m_Host, m_Port, [this](const auto& error, const auto& addresses) {
+        m_Endpoints = addresses;
+        if (error) {
+            m_Log.error(&m_Limiters->failures, "resolver.resolve(): %s", error.message().c_str());
+            retryLater();
+        } else {
+            connect();
+        }
+    });
 }
 
 void SocketClientAdapter::connect() {
@@ -157,7 +159,7 @@ bool SocketClientAdapter::isRunning() const {
 
 bool SocketClientAdapter::send(std::string bytes) {
     const auto open = connection();
-    return open && open->send(std::move(bytes));
+    return open && open->send(std::make_shared<const std::string>(std::move(bytes)));
 }
 
 std::shared_ptr<SocketConnection> SocketClientAdapter::exchangeConnection(

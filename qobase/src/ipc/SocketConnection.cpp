@@ -26,6 +26,8 @@ SocketConnection::SocketConnection(boost::asio::ip::tcp::socket socket, std::siz
 void SocketConnection::start(Received received, Ended ended) {
     m_Received = std::move(received);
     m_Ended = std::move(ended);
+    boost::system::error_code ignored;
+    m_Socket.set_option(boost::asio::socket_base::keep_alive(true), ignored);  // or a peer without power stays for good
     read();
 }
 
@@ -75,15 +77,15 @@ bool SocketConnection::isWriting() const {
     return m_IsWriting;
 }
 
-bool SocketConnection::send(std::string bytes) {
+bool SocketConnection::send(std::shared_ptr<const std::string> bytes) {
     if (m_Sending == Sending::blocking) {
-        return sendBlocking(bytes);
+        return sendBlocking(*bytes);
     }
     const std::lock_guard lock(m_Mutex);
-    if (m_Queued.size() + m_Writing.size() >= m_QueueLimit || m_QueuedSize + bytes.size() > maxQueuedSize) {
+    if (m_Queued.size() + m_Writing.size() >= m_QueueLimit || m_QueuedSize + bytes->size() > maxQueuedSize) {
         return false;
     }
-    m_QueuedSize += bytes.size();
+    m_QueuedSize += bytes->size();
     m_Queued.push_back(std::move(bytes));
     if (!m_IsWriting) {
         m_IsWriting = true;
@@ -130,8 +132,8 @@ void SocketConnection::writeQueued() {
         if (!m_IsWriting) {
             return;
         }
-        for (const std::string& bytes : m_Writing) {
-            buffers.push_back(boost::asio::buffer(bytes));
+        for (const auto& bytes : m_Writing) {
+            buffers.push_back(boost::asio::buffer(*bytes));
         }
     }
     boost::asio::async_write(m_Socket, buffers,

@@ -37,7 +37,8 @@ public:
     /// No callback comes afterwards. Queued bytes are lost.
     boost::system::error_code shutDown();
 
-    bool send(std::string bytes);
+    /// Connections that send the same bytes share them.
+    bool send(std::shared_ptr<const std::string> bytes);
 
     /// Whether queued bytes haven't reached the operating system yet.
     bool isWriting() const;
@@ -64,10 +65,12 @@ private:
     bool m_IsShutDown = false;
     std::array<char, 2048> m_ReadBuffer;
 
-    mutable std::mutex m_Mutex;          // guards what follows, and serialises blocking sends
-    std::vector<std::string> m_Queued;   // not yet given to the socket
-    std::size_t m_QueuedSize = 0;        // of all of them, in bytes
-    std::vector<std::string> m_Writing;  // changed only while no write is in flight
+    using Pieces = std::vector<std::shared_ptr<const std::string>>;
+
+    mutable std::mutex m_Mutex;    // guards what follows, and serialises blocking sends
+    Pieces m_Queued;               // not yet given to the socket
+    std::size_t m_QueuedSize = 0;  // of all of them, in bytes
+    Pieces m_Writing;              // changed only while no write is in flight
     bool m_IsWriting = false;
 };
 

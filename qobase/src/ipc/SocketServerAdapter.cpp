@@ -55,6 +55,7 @@ SocketServerAdapter::TransferMode SocketServerAdapter::readTransferMode() const 
 
 SocketServerAdapter::~SocketServerAdapter() {
     stop();
+    stopListening(m_Acceptor);
 }
 
 void SocketServerAdapter::start(IServerStreamReceiver& receiver, bool runThread) {
@@ -181,12 +182,13 @@ void SocketServerAdapter::send(unsigned client, std::string bytes) {
     }
     const auto connection = found->second;
     lock.unlock();
-    connection->send(std::move(bytes));
+    connection->send(std::make_shared<const std::string>(std::move(bytes)));
 }
 
-void SocketServerAdapter::sendToAll(const std::string& bytes) {
+void SocketServerAdapter::sendToAll(std::string bytes) {
+    const auto shared = std::make_shared<const std::string>(std::move(bytes));
     for (const auto& [client, connection] : connections()) {
-        connection->send(bytes);
+        connection->send(shared);
     }
 }
 

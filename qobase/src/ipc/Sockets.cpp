@@ -17,4 +17,11 @@ tcp::acceptor listenOn(boost::asio::io_context& context, std::uint16_t port) {
     return acceptor;
 }
 
+boost::system::error_code stopListening(tcp::acceptor& acceptor) {
+    ::shutdown(acceptor.native_handle(), SHUT_RDWR);
+    boost::system::error_code error;
+    acceptor.close(error);
+    return error;
+}
+
 }  // namespace qo::base::ipc

@@ -28,8 +28,8 @@ public:
     bool isRunning() const { return m_Thread.isRunning(); }
 
     /// Waits until `condition` holds, or for `timeout`. The condition is tested on the loop's thread whenever no
-    /// handler is ready, possibly still after the time-out. Thread-safe, but the whole time-out passes for a caller
-    /// on the loop's own thread, and for one whom another follows.
+    /// handler is ready, possibly still after the time-out. Thread-safe. Always times out on the loop's thread, or if a
+    /// later call replaces the condition.
     void waitUntil(std::function<bool()> condition, std::chrono::milliseconds timeout);
 
 private:

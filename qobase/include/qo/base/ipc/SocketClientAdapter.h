@@ -3,6 +3,7 @@
 #include <qo/base/ipc/EventLoop.h>
 #include <qo/base/ipc/IClientStreamReceiver.h>
 #include <qo/base/ipc/IClientStreamSender.h>
+#include <qo/base/ipc/NameLookup.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Limiter.h>
 
@@ -88,7 +89,8 @@ private:
         log::LimitExponentially failures;
     };
     std::optional<Limiters> m_Limiters;  // new for each outage
-    boost::asio::ip::tcp::resolver::results_type m_Endpoints;
+    std::optional<NameLookup> m_Lookup;
+    NameLookup::Addresses m_Endpoints;
     boost::asio::ip::tcp::socket m_Connecting;
     boost::asio::steady_timer m_RetryTimer;
 

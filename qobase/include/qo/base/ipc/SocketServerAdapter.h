@@ -63,7 +63,7 @@ public:
     std::size_t getClientCount() const;
 
     void send(unsigned client, std::string bytes) override;
-    void sendToAll(const std::string& bytes);
+    void sendToAll(std::string bytes);
 
 private:
     using Connections = std::map<unsigned, std::shared_ptr<SocketConnection>>;

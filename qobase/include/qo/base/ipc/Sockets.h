@@ -2,6 +2,7 @@
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -38,6 +39,27 @@ boost::system::error_code open(Socket& socket, const boost::asio::ip::tcp& proto
     return adopt(socket, protocol, ::socket(protocol.family(), protocol.type() | SOCK_CLOEXEC, protocol.protocol()));
 }
 
+/// Lets an address that doesn't answer fail after about 7 seconds, and not after two minutes.
+template <typename Socket>
+void limitAttempts(Socket& socket) {
+    constexpr int repetitions = 2;
+    ::setsockopt(socket.native_handle(), IPPROTO_TCP, TCP_SYNCNT, &repetitions, sizeof(repetitions));
+}
+
+/// While nobody listens on a port of this machine, an attempt may get that very port for its own end, and so connects
+/// the socket to itself. It would keep the port from its server. Resets such a connection, so that nothing of it stays.
+template <typename Socket>
+bool endConnectionToItself(Socket& socket) {
+    boost::system::error_code error;
+    const auto peer = socket.remote_endpoint(error);
+    if (error || socket.local_endpoint(error) != peer) {
+        return false;
+    }
+    socket.set_option(boost::asio::socket_base::linger(true, 0), error);
+    socket.close(error);
+    return true;
+}
+
 /// `error` is that of the previous attempt. The iterator keeps the resolver's results alive.
 template <typename Socket, typename Handler>
 void connectToNext(Socket& socket, boost::asio::ip::tcp::resolver::results_type::const_iterator address,
@@ -47,12 +69,15 @@ void connectToNext(Socket& socket, boost::asio::ip::tcp::resolver::results_type:
         socket.close(error);
         error = detail::open(socket, endpoint.protocol());
         if (!error) {
+            limitAttempts(socket);
             socket.async_connect(endpoint, [&socket, next = ++address, handler = std::move(handler)](
                                                const boost::system::error_code& result) mutable {
                 if (!socket.is_open()) {
                     handler(boost::system::error_code(boost::asio::error::operation_aborted));
                 } else if (result) {
                     connectToNext(socket, next, result, std::move(handler));
+                } else if (endConnectionToItself(socket)) {
+                    connectToNext(socket, next, boost::asio::error::connection_refused, std::move(handler));
                 } else {
                     handler(result);
                 }
@@ -68,6 +93,10 @@ void connectToNext(Socket& socket, boost::asio::ip::tcp::resolver::results_type:
 /// Returns an acceptor for asyncAccept that listens on all IPv4 addresses. Port 0 takes any free one. Throws
 /// boost::system::system_error.
 boost::asio::ip::tcp::acceptor listenOn(boost::asio::io_context& context, std::uint16_t port);
+
+/// Closes the acceptor and frees its port. Closing alone would leave the port taken for as long as a forked child,
+/// which has yet to start its program, still holds the socket.
+boost::system::error_code stopListening(boost::asio::ip::tcp::acceptor& acceptor);
 
 /// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made.
 template <typename Socket = boost::asio::ip::tcp::socket, typename Handler>

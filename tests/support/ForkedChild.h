@@ -1,0 +1,25 @@
+#pragma once
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+/// A child process on its way to starting a program: it still holds all descriptors that this process has.
+class ForkedChild {
+public:
+    ForkedChild() : m_Process(::fork()) {
+        while (m_Process == 0) {
+            ::pause();
+        }
+    }
+    ~ForkedChild() {
+        ::kill(m_Process, SIGKILL);
+        ::waitpid(m_Process, nullptr, 0);
+    }
+    ForkedChild(const ForkedChild&) = delete;
+    ForkedChild& operator=(const ForkedChild&) = delete;
+
+private:
+    const pid_t m_Process;
+};
