@@ -13,9 +13,11 @@
 #include <DltTender.pb.h>
 #include <ThreadName.pb.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <zlib.h>
 
 #include <condition_variable>
+#include <csignal>
 #include <fstream>
 #include <mutex>
 #include <random>
@@ -94,6 +96,24 @@ std::vector<DltMessage> readFile(const std::string& path) {
     return messages;
 }
 
+// While it lives, a write beyond the size fails as on a full disk.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t size) {
+        getrlimit(RLIMIT_FSIZE, &m_Previous);
+        const rlimit limit{size, m_Previous.rlim_max};
+        EXPECT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+    }
+    ~FileSizeLimit() {
+        setrlimit(RLIMIT_FSIZE, &m_Previous);
+        std::signal(SIGXFSZ, m_PreviousHandler);
+    }
+
+private:
+    rlimit m_Previous{};
+    void (*const m_PreviousHandler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
 class OutputTest : public LoggingTest {
 protected:
     OutputTest() { Received::take(); }
@@ -160,6 +180,22 @@ TEST_F(OutputTest, AStartedProgramDoesNotInheritTheFile) {
     const auto before = inheritedDescriptors();
     startLogging({"--DLT.Logger=file " + m_File});
     EXPECT_EQ(inheritedDescriptors(), before);
+}
+
+TEST_F(OutputTest, LosesOnlyTheRecordsThatAFullDiskDoesNotTake) {
+    startLogging({"--DLT.Logger=file " + m_File});
+    for (const unsigned room : {0, 1, 50}) {
+        testLog.error("before %u", room);
+        {
+            const FileSizeLimit limit(std::filesystem::file_size(m_File) + room);
+            testLog.error("lost");
+            EXPECT_FALSE(getCurrentLogger()->isDelivering());
+        }
+        testLog.error("after %u", room);
+        EXPECT_TRUE(getCurrentLogger()->isDelivering());
+    }
+    EXPECT_THAT(textsOf(readFile(m_File)),
+                ElementsAre("before 0", "after 0", "before 1", "after 1", "before 50", "after 50"));
 }
 
 TEST_F(OutputTest, KeepsRecordsUntilThereIsAnOutput) {

@@ -14,7 +14,7 @@ public:
     /// Whether a record written now would be delivered. When that becomes true, call LogContentQueue::flushQueued().
     virtual bool isConnected() const = 0;
 
-    /// True for a stream that has no destination and still counts as connected, so that no records are kept for it.
+    /// True for a stream that delivers nothing and still counts as connected, so that no records are kept for it.
     virtual bool isDropping() const { return false; }
 
     /// Don't wait for a slow reader, unless the configuration asks for it.
