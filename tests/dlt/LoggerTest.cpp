@@ -1,14 +1,18 @@
+#include "Console.h"
 #include "Logging.h"
 #include "RecordingLogger.h"
 
 #include <qo/base/log/Assertion.h>
 #include <qo/base/log/Context.h>
 #include <qo/base/log/Logger.h>
+#include <qo/base/log/TextLine.h>
 #include <qo/base/os/File.h>
 
 #include <gmock/gmock.h>
 
 #include <cstdio>
+#include <memory>
+#include <thread>
 
 using testing::AllOf;
 using testing::Contains;
@@ -88,7 +92,33 @@ TEST_F(LoggerTest, TheConsoleShowsTheStartOnlyIfItIsOn) {
     const std::string configuration = "--config+=" + m_Temporary.write("log.cfg", "key=value");
     EXPECT_EQ(printedBy({configuration}), "");
     EXPECT_THAT(printedBy({configuration, "--DLT.Output=100"}), HasSubstr("::KPI NPerfLog.PerfLog"));
+    EXPECT_EQ(printedBy({configuration, "--DLT.Output=100", "--DLT.Context=.* d0e"}), "");
     EXPECT_THAT(printedBy({"--config+=" + m_Temporary.path("missing.cfg")}), HasSubstr("missing.cfg"));
+}
+
+TEST_F(LoggerTest, ConsoleLinesStayInOrderWhenTheStartReleasesThem) {
+    constexpr int half = 100;
+    setOutputFlags(flag::console);
+    LogBag::apply({".*.*.*.*#|.* d0f"});  // takes a while for each line
+    const auto logNumbers = [](int first) {
+        for (int number = first; number < first + half; ++number) {
+            testLog.debug("%d", number);
+        }
+    };
+    std::string expected;
+    testing::internal::CaptureStdout();
+    for (int first = 0; first < 20 * half; first += 2 * half) {
+        auto hold = std::make_unique<ConsoleHold>();
+        logNumbers(first);
+        std::thread other(logNumbers, first + half);
+        hold.reset();
+        other.join();
+    }
+    for (int number = 0; number < 20 * half; ++number) {
+        expected += formatTextLine(testLog.getName(), level::debug, std::to_string(number), nullptr);
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), expected);
+    resetContextLogging();
 }
 
 TEST_F(LoggerTest, TheSettingsSayWhichDebugAssertionsAreReported) {

@@ -1,8 +1,11 @@
 #include "Console.h"
 
-#include <qo/base/log/Level.h>
+#include "ContextImplementation.h"
+
 #include <qo/base/log/Settings.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <mutex>
 #include <utility>
@@ -14,6 +17,12 @@ namespace {
 
 constexpr std::size_t maxHeldLines = 1000;
 
+struct Line {
+    const ContextImplementation* context;  // never destroyed
+    int level;
+    std::string text;
+};
+
 // Never destroyed: contexts log until the process has ended.
 struct Console {
     static Console& get() {
@@ -23,7 +32,7 @@ struct Console {
 
     std::mutex mutex;  // guards the others, and keeps the lines in order
     bool isHeld = false;
-    std::vector<std::pair<int, std::string>> heldLines;  // each with its level
+    std::vector<Line> heldLines;
 };
 
 void print(const std::string& line) {
@@ -31,14 +40,28 @@ void print(const std::string& line) {
     std::fflush(stdout);
 }
 
+// Asks for the context's pattern, because the context itself forgets it when the last user has gone.
+bool isUnwanted(const Line& line) {
+    if (line.level <= level::warn) {
+        return false;
+    }
+    std::uint32_t flags = line.context->flags();
+    std::string pattern;
+    if (const auto registry = getContextLogging()) {
+        registry->matchPattern(line.context->getName(), pattern, flags);
+    }
+    return !flag::allow(flags, flag::console & getOutputFlags()) ||
+           !flag::allow(flags, line.level == level::verbose ? flag::verbose : flag::debug);
+}
+
 }  // namespace
 
-void writeToConsole(int level, std::string line) {
+void writeToConsole(const ContextImplementation& context, int level, std::string line) {
     Console& console = Console::get();
     const std::lock_guard lock(console.mutex);
     // After a fatal line the process may end.
     if (console.isHeld && level != level::fatal && console.heldLines.size() < maxHeldLines) {
-        console.heldLines.emplace_back(level, std::move(line));
+        console.heldLines.push_back({&context, level, std::move(line)});
     } else {
         print(line);
     }
@@ -51,13 +74,18 @@ ConsoleHold::ConsoleHold() {
 }
 
 ConsoleHold::~ConsoleHold() {
-    const bool isOn = (getOutputFlags() & flag::console) != 0;
     Console& console = Console::get();
-    const std::lock_guard lock(console.mutex);
+    std::unique_lock lock(console.mutex);
+    std::vector<Line> lines = std::exchange(console.heldLines, {});
+    lock.unlock();  // the registry may be the application's
+    lines.erase(std::remove_if(lines.begin(), lines.end(), isUnwanted), lines.end());
+
+    lock.lock();
     console.isHeld = false;
-    for (const auto& [level, line] : std::exchange(console.heldLines, {})) {
-        if (isOn || level <= level::warn) {
-            print(line);
+    // Those that have come meanwhile already went by the settings.
+    for (const auto& held : {std::move(lines), std::exchange(console.heldLines, {})}) {
+        for (const Line& line : held) {
+            print(line.text);
         }
     }
 }

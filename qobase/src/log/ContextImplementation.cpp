@@ -238,7 +238,7 @@ void ContextImplementation::emitText(const std::string& text, Limiter* limiter, 
         logger->logText({anchor(), level, getTimestamp(), makeTender()}, text, summary);
     }
     if (echoes()) {
-        writeToConsole(level, formatTextLine(m_Name, level, text, limiter ? &summary : nullptr));
+        writeToConsole(*this, level, formatTextLine(m_Name, level, text, limiter ? &summary : nullptr));
     } else {
         UnseenProblems::note(level, text);
     }
@@ -251,7 +251,7 @@ void ContextImplementation::emitBinary(int level, const google::protobuf::Messag
         logger->logProtobuf({anchor(), level, getTimestamp(), makeTender()}, message);
     }
     if (echoes()) {
-        writeToConsole(level, formatBinaryLine(m_Name, message));
+        writeToConsole(*this, level, formatBinaryLine(m_Name, message));
     }
 }
 
