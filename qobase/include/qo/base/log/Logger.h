@@ -72,7 +72,7 @@ public:
 
     /// The records that wait for a peer.
     static std::size_t getQueuedCount();
-    /// Whether the output is a stream that would deliver a record now.
+    /// Whether the output is a stream that takes records now. A file always does, even if it can't be written.
     static bool isOutputConnected();
 
     /// As in Settings.h. These are thread-safe and need no logger.
