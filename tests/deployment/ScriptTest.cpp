@@ -120,7 +120,7 @@ TEST_F(ScriptTest, MakesInstancesOfNamesAndPatterns) {
                     {"Names": ["B", 7, "C"], "ServiceAgent": "Shared"},
                     {"Regex": "[AB]", "Alias": "my", "ServiceAgent": ""},
                     {"Name": "Nobody", "Optional": true},
-                    {"Alias": "without a name"},
+                    {"names": ["A"], "Alias": "misspelt"},
                     null
                 ]})"),
                 ElementsAre("A first A created", "B B Shared created", "C C Shared created", "A myA A created",
@@ -130,6 +130,9 @@ TEST_F(ScriptTest, MakesInstancesOfNamesAndPatterns) {
     EXPECT_TRUE(m_Log.has("WARN instance(s) 'Nobody' not found"));
     EXPECT_TRUE(m_Log.has("WARN deploy.json:5: this program has no manager type 'Nobody'"));
     EXPECT_TRUE(m_Log.has("DEBUG Missing 'Name', 'Names' or 'Regex'"));
+    EXPECT_TRUE(
+        m_Log.has("WARN deploy.json:6: this entry is ignored: it has \"Alias\", \"names\", "
+                  "but no \"Name\", \"Regex\" or array \"Names\""));
     EXPECT_TRUE(m_Log.has("DEBUG instance:A count:2"));
 }
 

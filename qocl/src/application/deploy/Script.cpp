@@ -138,7 +138,7 @@ private:
             }
         } else {
             m_Log.debug("Missing 'Name', 'Names' or 'Regex'");
-            m_Log.debug("%s: this entry is ignored", at(entry).c_str());
+            warnOfIgnored(entry);
             return {};
         }
         if (hasNames && (name || expression)) {
@@ -147,6 +147,18 @@ private:
 
         readCommonMembers(entry, infos);
         return infos;
+    }
+
+    // Most likely a key is misspelt.
+    void warnOfIgnored(const Json::Value& entry) {
+        std::string keys;
+        for (auto value = entry.begin(); value != entry.end(); ++value) {
+            keys += '"' + value.name() + "\", ";
+        }
+        if (!keys.empty()) {
+            m_Log.warn("%s: this entry is ignored: it has %sbut no \"Name\", \"Regex\" or array \"Names\"",
+                       at(entry).c_str(), keys.c_str());
+        }
     }
 
     void readCommonMembers(const Json::Value& entry, std::vector<DeployInfo>& infos) {
