@@ -125,9 +125,11 @@ void Wiring::reportMissing(const Desire& desire, const std::string& name, Deploy
     const auto report = [&](const std::string& text) {
         desire.required ? m_Log.error("%s", text.c_str()) : m_Log.warn("%s", text.c_str());
     };
-    const std::string wanted = desire.kind == Kind::String ? desire.name : boost::core::demangle(desire.name.c_str());
+    const std::string lack = desire.kind == Kind::String
+                                 ? "this entry has no '" + desire.name
+                                 : "no component in the script provides '" + boost::core::demangle(desire.name.c_str());
     report("Desired '" + longText(info) + "' " + kindName(desire.kind) + " '" + name + "' not available");
-    report(info.origin + ": nothing gives '" + info.name + "' its '" + wanted + "'");
+    report(info.origin + ": " + lack + "', which '" + info.name + "' needs");
 }
 
 std::string Wiring::resolveRole(const std::string& name, const std::string& taste,
