@@ -11,6 +11,7 @@ constexpr std::string_view clientHeaderText = R"(
 #pragma once
 
 #include <qo/comm/DynamicProxy.h>
+#include <qo/core/ResourcesBinder.h>
 #include <qo/sdk/${path}.h>
 
 namespace qo::iface::adaptor::fcallcpp::${package} {
