@@ -141,7 +141,8 @@ opaque token: pass it back once, and never dereference it. Copy any argument tha
     R"(
 If an attribute has a current value, report it with on...Changed from inside subscribe..., because the library
 doesn't keep values that you reported earlier. Then report each change until unsubscribe... is called. The library
-may call unsubscribe... even after removeListener, or on your thread while you are calling onUnavailable.)",
+may call unsubscribe... even after removeListener, or on your thread while you are calling onUnavailable.
+To end the subscriptions, call onUnavailable: calling on...Closed does nothing.)",
     R"(
 /// The library never calls this. You keep ownership of the implementation.
 virtual void release() {}
