@@ -112,8 +112,8 @@ void Layout::reportStuck(const Definition& definition) {
     const auto report = [&](const TypeDefinition& type, const TypeUse& use) {
         if (m_Problems.empty() && type.home->isInterface && type.home != &definition && m_Placed.count(&type) == 0) {
             m_Problems.push_back({definition.file, use.line,
-                                  "'" + type.home->name + "', where '" + type.name + "' is nested, needs '" +
-                                      definition.name + "' itself; define the type in a collection"});
+                                  "'" + type.name + "' is defined in '" + type.home->name + "', which needs '" +
+                                      definition.name + "' itself; define '" + type.name + "' in a .types file"});
         }
     };
     visitUsedTypes(definition, report);

@@ -83,23 +83,23 @@ private:
     void say(Scope& scope, const std::string& name, int line) {
         const auto [earlier, isNew] = scope.emplace(name, line);
         if (!isNew) {
-            problem(line, "'" + name + "' is there already, in line " + std::to_string(earlier->second));
+            problem(line, "'" + name + "' is already defined in line " + std::to_string(earlier->second));
         } else if (reservedWords.count(name) != 0) {
-            problem(line, "'" + name + "' is a word of C++ and can't be a name");
+            problem(line, "'" + name + "' is a C++ keyword and can't be a name");
         }
     }
 
     void checkNames(Definition& definition) {
         if (!m_Model.m_ByName.emplace(definition.fullName(), &definition).second) {
-            problem(definition.line, "'" + definition.fullName() + "' is defined in " +
-                                         m_Model.find(definition.fullName())->file + " already");
+            problem(definition.line, "'" + definition.fullName() + "' is already defined in " +
+                                         m_Model.find(definition.fullName())->file);
         }
         Scope types;
         for (TypeDefinition& type : definition.types) {
             type.home = &definition;
             say(types, type.name, type.line);
             if (findLanguageType(type.name) != nullptr) {
-                problem(type.line, "'" + type.name + "' is a type of the language");
+                problem(type.line, "'" + type.name + "' is a built-in type");
             }
             checkNames(type.members);
             checkEnumerators(type);
@@ -151,7 +151,7 @@ private:
     }
 
     void reportGenerated(const std::string& name, int line) {
-        problem(line, "'" + name + "' is a name that the generated code needs itself");
+        problem(line, "'" + name + "' is reserved for generated code");
     }
 
     void checkCallbacks(const Definition& interface) {
@@ -196,7 +196,8 @@ private:
             enumerator.value = *value;
             next = *value + 1;
             if (const auto [earlier, isNew] = numbers.emplace(enumerator.value, &enumerator); !isNew) {
-                problem(enumerator.line, "'" + enumerator.name + "' has the number of '" + earlier->second->name + "'");
+                problem(enumerator.line,
+                        "'" + enumerator.name + "' has the same value as '" + earlier->second->name + "'");
             }
         }
     }
@@ -224,7 +225,7 @@ private:
             const auto [earlier, isNew] = names.emplace(m_File->package + '.' + name, std::pair(m_File, line));
             if (!isNew) {
                 const auto [file, earlierLine] = earlier->second;
-                problem(line, "'" + name + "' is there already, in " + (file == m_File ? "" : file->file + ", ") +
+                problem(line, "'" + name + "' is already defined in " + (file == m_File ? "" : file->file + ", ") +
                                   "line " + std::to_string(earlierLine));
             }
         };
@@ -294,8 +295,9 @@ private:
             }
         }
         if (use.arguments.size() != argumentCount) {
-            problem(use.line, "'" + use.name + "' takes " + std::to_string(argumentCount) + " types in < >, not " +
-                                  std::to_string(use.arguments.size()));
+            problem(use.line, "wrong number of types in < > after '" + use.name +
+                                  "': " + std::to_string(use.arguments.size()) + " instead of " +
+                                  std::to_string(argumentCount));
         }
         for (TypeUse& argument : use.arguments) {
             resolve(argument);
@@ -319,7 +321,8 @@ private:
         return found == home->types.end() ? nullptr : &*found;
     }
 
-    /// "; there is A::Name, org.other.B::Name" for the types that end like the name, as this file has to write them.
+    /// "; did you mean A::Name, org.other.B::Name?" for the types that end like the name, as this file has to write
+    /// them.
     std::string similarTypes(const std::string& name) const {
         const std::string last = name.substr(name.find_last_of(":.") + 1);
         std::string names;
@@ -327,11 +330,12 @@ private:
             const std::string scope = home.package == m_File->package ? home.name : home.fullName();
             for (const TypeDefinition& type : home.types) {
                 if (type.name == last) {
-                    names += (names.empty() ? "; there is " : ", ") + (&home == m_File ? last : scope + "::" + last);
+                    names +=
+                        (names.empty() ? "; did you mean " : ", ") + (&home == m_File ? last : scope + "::" + last);
                 }
             }
         }
-        return names;
+        return names.empty() ? names : names + '?';
     }
 
     void checkMeanings(const Definition& definition) {
@@ -344,8 +348,7 @@ private:
             checkMeanings(operation.results);
             for (const TypeUse& error : operation.error) {
                 if (!isEnumeration(error)) {
-                    problem(error.line,
-                            "an operation is refused with an enumeration, which '" + error.name + "' isn't");
+                    problem(error.line, "'refused with' needs an enumeration, and '" + error.name + "' isn't one");
                 }
             }
         }
@@ -405,14 +408,14 @@ private:
         const TypeUse& type = meaning(member.type);
         const std::set<std::string> others{"bool", "uint8", "bytes", "list", "map"};
         if (member.takesOne && (type.name != "list" || others.count(meaning(type.arguments[0]).name) != 0)) {
-            problem(member.line, "'or one' needs a list, of anything but bool, uint8, bytes, lists and maps");
+            problem(member.line, "'or one' needs a list whose elements aren't bool, uint8, bytes, lists or maps");
         }
     }
 
     void checkMapKeys(const TypeUse& use) {
         if (use.name == "map" && meaning(use.arguments[0]).name != "string" && !isEnumeration(use.arguments[0])) {
-            problem(use.line,
-                    "the key of a map is a string or an enumeration, which '" + use.arguments[0].name + "' isn't");
+            problem(use.line, "the key of a map must be a string or an enumeration, and '" + use.arguments[0].name +
+                                  "' is neither");
         }
         for (const TypeUse& argument : use.arguments) {
             checkMapKeys(argument);
@@ -432,7 +435,8 @@ private:
             return;
         }
         if (entry->server != definition.server) {
-            problem(definition.line, "the catalogue says that it is served by the other side");
+            problem(definition.line, std::string("the catalogue says 'served by the ") +
+                                         (entry->server == Server::Application ? "application'" : "business logic'"));
         }
         if (entry->argumentsByValue != definition.argumentsByValue) {
             problem(definition.line, entry->argumentsByValue ? "the catalogue says 'arguments by value'"
@@ -469,8 +473,8 @@ private:
                 }
                 const auto [other, isNew] = known.emplace(alternatives, &type);
                 if (!isNew) {
-                    problem(type.line, "'" + type.name + "' has the alternatives of '" + other->second->name + "' (" +
-                                           other->second->home->file + "); make it an alias");
+                    problem(type.line, "'" + type.name + "' has the same alternatives as '" + other->second->name +
+                                           "' (" + other->second->home->file + "); make it an alias");
                 }
             }
         }

@@ -14,7 +14,7 @@ struct Token {
     bool isFirst;  // of its line
 };
 
-const char* const strayComment = "this comment belongs to nothing: it stands right above what it is about";
+const char* const strayComment = "this comment isn't attached to anything: put it directly above what it describes";
 
 bool isWordCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
@@ -50,7 +50,7 @@ private:
         while (!m_Text.empty()) {
             if (m_Text.front() == '#') {
                 if (behindText) {
-                    throw Problem{m_File, m_Line, "a comment stands in lines of its own, above what it is about"};
+                    throw Problem{m_File, m_Line, "put the comment on its own line, above what it describes"};
                 }
                 readComment();
             } else if (m_Text.front() == '\n') {

@@ -41,7 +41,7 @@ std::vector<Definition> readDefinitions(const fs::path& folder, std::vector<Prob
             place += definition.isInterface ? ".interface" : ".types";
             if (place != file.lexically_relative(folder).generic_string()) {
                 problems.push_back(
-                    {file.string(), definition.line, "'" + definition.fullName() + "' belongs into " + place});
+                    {file.string(), definition.line, "'" + definition.fullName() + "' belongs in " + place});
             }
             definitions.push_back(std::move(definition));
         } catch (const Problem& problem) {
