@@ -1,5 +1,6 @@
 #include "Events.h"
 #include "RecordingLogger.h"
+#include "WaitUntil.h"
 
 #include <qo/core/Agents.h>
 #include <qo/core/Thread.h>
@@ -23,15 +24,6 @@ using testing::UnorderedElementsAre;
 using std::chrono_literals::operator""ms;
 
 namespace {
-
-template <class Condition>
-void waitFor(const Condition& condition, const char* what) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    while (!condition()) {
-        ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "waited in vain for " << what;
-        std::this_thread::yield();
-    }
-}
 
 /// Counts how jobs end, and does something at a discard, as a call does that goes back to its client.
 class CountingJob final : public Job {
@@ -120,11 +112,11 @@ TEST_F(AgentsTest, APoolRunsAsManyJobsAtOnceAsItHasThreads) {
             pool.post([&] {
                 thread::readCurrentName(name);
                 ++inside;
-                waitFor([&] { return inside == threads; }, "all threads to be in a job");
+                waitUntil([&] { return inside == threads; });
                 ++done;
             });
         }
-        waitFor([&] { return done == threads; }, "the jobs to end");
+        waitUntil([&] { return done == threads; });
         ASSERT_THAT(names, UnorderedElementsAre("Pool#1", "Pool#2", "Pool#3"));
     }
 }
@@ -159,19 +151,19 @@ TEST_F(AgentsTest, EveryJobEndsOnceHoweverItMeetsTheStop) {
     const Agent one = agents.getOrCreate("One");
     const Agent pool = agents.getOrCreate("Pool", {}, 3);
     run(agents);
-    std::atomic<bool> half{false};
+    Events events;
     std::vector<std::thread> threads;
     for (int poster = 0; poster < posters; ++poster) {
         threads.emplace_back([&, poster] {
             for (int job = 0; job < jobs; ++job) {
                 accepted += (job % 2 ? one : pool).post(CountingJob::make(ends));
                 if (poster == 0 && job == jobs / 2) {
-                    half = true;
+                    events.add("half is posted");
                 }
             }
         });
     }
-    waitFor([&] { return half.load(); }, "half of the posts");
+    events.waitFor("half is posted");
     agents.stop();
     for (std::thread& thread : threads) {
         thread.join();
@@ -230,14 +222,14 @@ TEST_F(AgentsTest, AJobMayEndItsOwnAgent) {
     std::atomic<bool> handedOver{false};
     std::atomic<bool> ended{false};
     agent.post([&, registry = agents.get()] {
-        waitFor([&] { return handedOver.load(); }, "the hand-over");
+        waitUntil([&] { return handedOver.load(); });
         delete registry;
         agent = Agent();
         ended = true;
     });
     agents.release();
     handedOver = true;
-    waitFor([&] { return ended && provider.expired(); }, "the agent to end");
+    waitUntil([&] { return ended && provider.expired(); });
 }
 
 }  // namespace qo::core

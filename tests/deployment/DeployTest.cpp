@@ -1,3 +1,4 @@
+#include "Awaited.h"
 #include "Components.h"
 #include "Events.h"
 #include "LogRecorder.h"
@@ -13,7 +14,6 @@
 #include <future>
 #include <memory>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <thread>
 
@@ -114,13 +114,7 @@ public:
     explicit Caller(core::Agent agent) : m_Resources(std::move(agent)) {}
     const core::ResourcesBinder& resources() const override { return m_Resources; }
     void callEnded(core::RefCountedPtr<const comm::PendingCall> call) override { m_Ended.set_value(std::move(call)); }
-    core::RefCountedPtr<const comm::PendingCall> wait() {
-        auto ended = m_Ended.get_future();
-        if (ended.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
-            throw std::runtime_error("the call didn't end");
-        }
-        return ended.get();
-    }
+    core::RefCountedPtr<const comm::PendingCall> wait() { return awaited(m_Ended.get_future(), "the end of the call"); }
 
 private:
     const core::ResourcesBinder m_Resources;
