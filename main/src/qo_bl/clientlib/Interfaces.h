@@ -12,6 +12,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <typeinfo>
 #include <utility>
 #include <vector>
@@ -39,9 +40,13 @@ public:
     /// A new client object, or null while nothing is deployed.
     template <class Sdk>
     Sdk* open(Sdk* (*create)(const comm::DynamicProxy&, const core::ResourcesBinder&)) {
-        std::unique_lock lock(m_Mutex);
-        const auto wiring = m_Wiring.lock();
-        lock.unlock();
+        std::optional<Wiring> wiring;
+        {
+            const std::lock_guard lock(m_Mutex);
+            if (const auto current = m_Wiring.lock()) {
+                wiring = *current;  // whoever held the original itself would keep the slot from the next deployment
+            }
+        }
         return wiring ? create(wiring->proxy, wiring->resources) : nullptr;
     }
 
