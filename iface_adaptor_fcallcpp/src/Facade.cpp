@@ -106,6 +106,8 @@ void Facade::setAvailable(bool available) {
         lock.unlock();
         closeAll();
         lock.lock();
+        // Even if it is back by now: its users learn of both, and subscribe again.
+        m_ProxyMaster.setAvailable(false);
     }
     m_ProxyMaster.setAvailable(m_Available);
 }

@@ -286,6 +286,20 @@ TEST_F(FacadeTest, SubscriptionsEndOnceWhenTheImplementationGoes) {
     }
 }
 
+TEST_F(FacadeTest, AnImplementationThatReturnsWhileItsEndIsHandledGetsItsSubscribersBack) {
+    attach();
+    m_Client->subscribeTrafficUpdate();
+    m_Runtime.settle();
+    m_Implementation.events.hook = [&](const std::string& event) {
+        if (event == "unsubscribe traffic") {
+            m_Implementation.library.load()->onAvailable(&m_Implementation);
+        }
+    };
+    m_Implementation.library.load()->onUnavailable(&m_Implementation);
+    m_Runtime.settle();
+    EXPECT_EQ((Strings{"traffic closed", "unavailable", "available"}), m_Listener.take());
+}
+
 TEST_F(FacadeTest, AnImplementationMayLeaveFromInsideAnOperation) {
     attach();
     m_Client->subscribeTrafficUpdate();
