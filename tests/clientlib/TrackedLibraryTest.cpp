@@ -53,6 +53,19 @@ protected:
     qo::sdk::DuvodarUDImpl& m_Library = load();
 };
 
+TEST_F(TrackedLibrary, AStartWithoutMemoryFailsAndSaysSo) {
+    int blocks = 0;
+    isGranted = [&] { return ++blocks != 0; };
+    ASSERT_EQ(0, m_Library.start());
+    ASSERT_GT(blocks, 0);
+    for (int refused = 1; refused <= blocks; ++refused) {
+        isGranted = [&, block = 0]() mutable { return ++block != refused; };
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(14, m_Library.start()) << "without block " << refused;
+        EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("ERROR: unable to start deployment"));
+    }
+}
+
 TEST_F(TrackedLibrary, AGetterServesAgainAfterARestartInTheMiddleOfIt) {
     ASSERT_EQ(0, m_Library.start());
     bool isRestarted = false;

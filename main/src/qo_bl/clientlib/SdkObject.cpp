@@ -14,6 +14,8 @@
 
 #include <boost/algorithm/string/join.hpp>
 
+#include <new>
+
 namespace qo::sdk {
 
 namespace {
@@ -78,7 +80,13 @@ int SdkObject::start() {
     }
     stopDeployment();
     registerManagers();
-    if (!m_Deployer.start(scriptName, *script)) {
+    bool isDeployed = false;
+    try {
+        isDeployed = m_Deployer.start(scriptName, *script);
+    } catch (const std::bad_alloc&) {
+        log.error("no memory for the deployment");
+    }
+    if (!isDeployed) {
         log.error("unable to start deployment");
         problems.report(libraryName);
         stopDeployment();
