@@ -7,6 +7,7 @@
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
 #include <memory>
+#include <new>
 #include <optional>
 #include <string>
 #include <utility>
@@ -107,13 +108,11 @@ private:
 
 class ExternalServiceHandler::GetAvailableHandler final : public IMethodCallResultHandler {
 public:
-    GetAvailableHandler(ExternalServiceHandler& owner, ConnectionId connection)
-        : m_Owner(owner),
-          m_Connection(connection) {}
+    GetAvailableHandler(ExternalServiceHandler& owner, ConnectionId at) : connection(at), m_Owner(owner) {}
 
     void onResult(JsonView args) override {
-        m_Owner.answered(m_Connection);  // first: a facade that loses its peer meanwhile has this one asked again
-        Offers offers(m_Owner, m_Connection);
+        m_Owner.answered(connection);  // first: a facade that loses its peer meanwhile has this one asked again
+        Offers offers(m_Owner, connection);
         for (const JsonView offer : args["list"]) {
             if (const auto component = message::textOf(offer["component"])) {
                 for (const JsonView interface : offer["interfaces"]) {
@@ -125,21 +124,22 @@ public:
     }
 
     void onCustomError(JsonView error) override {
-        m_Owner.answered(m_Connection);
+        m_Owner.answered(connection);
         const JsonText json = error.isLargerThan(message::MaxNameSize) ? JsonText("...") : error.text();
         const std::string_view text = error.isNull() ? "" : error.string().value_or(json.view());
-        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection, "failed to get available interfaces: '", text, "'");
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, connection, "failed to get available interfaces: '", text, "'");
     }
 
     void onBuiltinError(BuiltinError error) override {
-        m_Owner.answered(m_Connection);
-        m_Owner.m_Complaints.warn(m_Owner.m_Log, m_Connection,
+        m_Owner.answered(connection);
+        m_Owner.m_Complaints.warn(m_Owner.m_Log, connection,
                                   "failed to get available interfaces: error=", static_cast<int>(error));
     }
 
+    const ConnectionId connection;
+
 private:
     ExternalServiceHandler& m_Owner;
-    const ConnectionId m_Connection;
 };
 
 class ExternalServiceHandler::UpdateHandler final : public ISignalReceiveHandler {
@@ -193,20 +193,24 @@ void ExternalServiceHandler::connectionOpened(ConnectionId connection) {
     if (m_Task.facades().empty()) {
         return;
     }
+    auto* const model = m_Task.resources().model;
+    const auto answers = core::makeRefCounted<GetAvailableHandler>(model, *this, connection);
+    auto updates = core::makeRefCounted<UpdateHandler>(model, *this, connection);
+    if (!answers || !updates) {
+        throw std::bad_alloc();
+    }
     {
         const std::lock_guard lock(m_Mutex);
-        m_IsAsked[connection] = true;
+        m_Peers[connection].handler = answers;
     }
-    ask(connection);
-    if (auto handler = core::makeRefCounted<UpdateHandler>(m_Task.resources().model, *this, connection)) {
-        m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal), std::move(handler));
-    }
+    ask(answers);
+    m_Task.registerSignal(connection, addressOf(InterfaceStatusProvider::Signal), std::move(updates));
 }
 
 void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
     {
         const std::lock_guard lock(m_Mutex);
-        m_IsAsked.erase(connection);
+        m_Peers.erase(connection);
     }
     bool wasBound = false;
     for (const auto& facade : m_Task.facades()) {
@@ -217,35 +221,30 @@ void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
     }
 }
 
-void ExternalServiceHandler::ask(ConnectionId connection) {
-    if (auto handler = core::makeRefCounted<GetAvailableHandler>(m_Task.resources().model, *this, connection)) {
-        m_Task.callMethod(connection, m_Question, {}, std::move(handler));
-    } else {
-        answered(connection);  // so that it can be asked again
-        m_Complaints.warn(m_Log, connection, "failed to get available interfaces: no memory");
-    }
+void ExternalServiceHandler::ask(const core::RefCountedPtr<GetAvailableHandler>& handler) {
+    m_Task.callMethod(handler->connection, m_Question, {}, handler);
 }
 
 /// Leaves out those that have yet to answer: that answer will do, and questions to a silent peer would pile up.
 void ExternalServiceHandler::askOthers(ConnectionId connection) {
-    std::vector<ConnectionId> others;
+    std::vector<core::RefCountedPtr<GetAvailableHandler>> others;
     {
         const std::lock_guard lock(m_Mutex);
-        for (auto& [other, isAsked] : m_IsAsked) {
-            if (other != connection && !std::exchange(isAsked, true)) {
-                others.push_back(other);
+        for (auto& [other, peer] : m_Peers) {
+            if (other != connection && !std::exchange(peer.isAsked, true)) {
+                others.push_back(peer.handler);
             }
         }
     }
-    for (const auto other : others) {
+    for (const auto& other : others) {
         ask(other);
     }
 }
 
 void ExternalServiceHandler::answered(ConnectionId connection) {
     const std::lock_guard lock(m_Mutex);
-    if (const auto peer = m_IsAsked.find(connection); peer != m_IsAsked.end()) {
-        peer->second = false;
+    if (const auto peer = m_Peers.find(connection); peer != m_Peers.end()) {
+        peer->second.isAsked = false;
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <qo/base/log/Context.h>
+#include <qo/core/AutoPtr.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 #include <qo/iface/adaptor/jsonws/Message.h>
@@ -19,6 +20,7 @@ class ExternalServiceHandler {
 public:
     explicit ExternalServiceHandler(JsonWsCommunicationTask& task);
 
+    /// Throws std::bad_alloc before anything is sent.
     void connectionOpened(ConnectionId connection);
     void connectionClosed(ConnectionId connection);
 
@@ -30,7 +32,12 @@ private:
     class Offers;
     class UpdateHandler;
 
-    void ask(ConnectionId connection);
+    struct Peer {
+        core::RefCountedPtr<GetAvailableHandler> handler;  // of every answer, so that asking again takes no memory
+        bool isAsked = true;                               // until it has answered
+    };
+
+    void ask(const core::RefCountedPtr<GetAvailableHandler>& handler);
     void askOthers(ConnectionId connection);
     void answered(ConnectionId connection);
 
@@ -39,8 +46,8 @@ private:
     JsonWsCommunicationTask& m_Task;  // the owner
     const MessageAddress m_Question;
 
-    std::mutex m_Mutex;                      // guards what follows
-    std::map<ConnectionId, bool> m_IsAsked;  // all peers; true until one has answered
+    std::mutex m_Mutex;  // guards the peers
+    std::map<ConnectionId, Peer> m_Peers;
 };
 
 }  // namespace qo::iface::adaptor::jsonws

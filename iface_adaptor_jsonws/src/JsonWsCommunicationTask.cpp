@@ -279,7 +279,12 @@ ConnectionId JsonWsCommunicationTask::connectionOpened(std::shared_ptr<IMessageQ
         m_Connections[connection] = {std::move(queue), std::move(backlog), {}, {}};
     }
     m_Log.debug("connection opened (connectionId=%u)", connection);
-    m_ExternalServices->connectionOpened(connection);
+    try {
+        m_ExternalServices->connectionOpened(connection);
+    } catch (...) {  // the endpoint closes the connection, and the peer comes again
+        connectionClosed(connection);
+        throw;
+    }
     return connection;
 }
 

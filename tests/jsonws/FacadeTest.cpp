@@ -1,3 +1,5 @@
+#include "CountingModel.h"
+#include "LogRecorder.h"
 #include "Transport.h"
 
 #include <qo/iface/adaptor/jsonws/Facade.h>
@@ -244,6 +246,30 @@ TEST_F(FacadeTest, MovesToAPeerThatOfferedTheInterfaceEarlier) {
             "the answer that follows the offer");
     other.stop();
     EXPECT_TRUE(isServedBy(m_Peer));
+}
+
+TEST_F(FacadeTest, FindsItsPeerAlsoWhenThereWasNoMemoryToAskIt) {
+    static CountingModel model;  // outlives the task
+    m_Task = JsonWsCommunicationTask::create({&model, agent("Task")});
+    const auto user = use(LifecycleFacade, LifecycleProvider);
+    const LogRecorder log;
+    model.isExhausted = true;
+    connect();
+    EXPECT_TRUE(m_Peer.waitForClose(m_Connection));
+    log.waitFor("connection closed (connectionId=1)");
+    model.isExhausted = false;
+    EXPECT_EQ(user->next(), "available");
+
+    sample::BusinessLogic other;
+    other.connectTo(urlOfTask());
+    const auto connection = other.waitForConnection();
+    awaited(other.call(connection, "qo.iface.adaptor.jsonws.Interface.GetAvailableInterfaces", {}, ""),
+            "the answer that follows the offer");
+    model.isExhausted = true;
+    m_Peer.stop();
+    EXPECT_EQ(user->next(), "unavailable");
+    EXPECT_EQ(user->next(), "available");
+    model.isExhausted = false;
 }
 
 TEST_F(FacadeTest, EndsWhatIsPendingWithTheConnection) {

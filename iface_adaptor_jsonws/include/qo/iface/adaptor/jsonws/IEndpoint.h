@@ -28,7 +28,8 @@ protected:
 /// Callbacks of an endpoint, on its thread. Return soon: all its connections wait meanwhile.
 class IConnectionUser {
 public:
-    /// Returns the number by which the other callbacks name this connection.
+    /// Returns the number by which the other callbacks name this connection. If it throws, the connection is closed,
+    /// and none of the others is called for it.
     virtual ConnectionId connectionOpened(std::shared_ptr<IMessageQueue> queue) = 0;
     virtual void textReceived(ConnectionId connection, std::string text) = 0;
     virtual void connectionClosed(ConnectionId connection) = 0;
