@@ -5,6 +5,7 @@
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 #include <qo/iface/adaptor/jsonws/Provider.h>
 
+#include <new>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -103,8 +104,14 @@ ProviderBase::Outcome Provider::request(const std::string& method, JsonView args
     }
     const comm::OperationType& operation = m_Type.interface.operations[*index];
     std::size_t memory = operation.argument->size + operation.result->size + token.view().size();
-    auto caller = core::makeShared<Request>(m_Resources.model, shared_from_this(), token, connection, entry);
-    switch (m_Type.operations[*index].place(args, m_Implementation, operation, std::move(caller), memory)) {
+    Placement placement = Placement::Unreachable;
+    try {
+        auto caller = core::makeShared<Request>(m_Resources.model, shared_from_this(), token, connection, entry);
+        placement = m_Type.operations[*index].place(args, m_Implementation, operation, std::move(caller), memory);
+    } catch (const std::bad_alloc&) {
+        // refused below, like a call for which the model has no memory
+    }
+    switch (placement) {
         case Placement::Unreadable:
             m_Complaints.error(m_Log, connection, "failed to deserialize message!");
             return refuse(BuiltinError::InvalidArguments);
@@ -165,10 +172,10 @@ bool Provider::addClient(std::size_t index, ConnectionId connection, bool forceS
         return false;
     }
     m_Log.debug("register client %u", connection);
-    signIn(index);
     if (forceSend && (state.lastSignal || !standIn.empty())) {
         send(connection, state.lastSignal.value_or(std::move(standIn)));
     }
+    signIn(index);
     return true;
 }
 
@@ -208,10 +215,27 @@ bool Provider::removeClient(std::size_t index, ConnectionId connection) {
 /// Call it with the attribute's mutex held.
 void Provider::signIn(std::size_t index) {
     auto& subscription = m_States[index].subscription;
-    if (!subscription) {
-        subscription = comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index],
-                                                  weak_from_this(), m_Resources);
+    if (subscription) {
+        return;
     }
+    const bool wasReachable = m_Implementation.isReachable();  // if not, availabilityChanged signs in later
+    subscription =
+        comm::Subscription::signIn(m_Implementation, m_Type.interface.attributes[index], weak_from_this(), m_Resources);
+    if (wasReachable && !subscription) {  // without memory, or the implementation has just left
+        cancelClients(index);
+    }
+}
+
+/// Call it with the attribute's mutex held.
+void Provider::cancelClients(std::size_t index) {
+    auto& state = m_States[index];
+    const std::string text = message::signalError(m_Attributes[index], BuiltinError::RegistrationCancelled,
+                                                  "subscription cancelled from server");
+    for (const auto client : state.clients) {
+        send(client, text);
+    }
+    state.clients.clear();
+    state.lastSignal.reset();
 }
 
 void Provider::valueArrived(const comm::SubscriptionLink& link, const core::RefCountedPtr<const comm::Value>& value) {
@@ -231,8 +255,6 @@ void Provider::valueArrived(const comm::SubscriptionLink& link, const core::RefC
 
 void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
     const std::size_t index = m_Type.interface.indexOf(link.attribute());
-    const std::string text = message::signalError(m_Attributes[index], BuiltinError::RegistrationCancelled,
-                                                  "subscription cancelled from server");
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
     if (!state.subscription.is(link)) {
@@ -240,11 +262,7 @@ void Provider::subscriptionEnded(const comm::SubscriptionLink& link) {
     }
     m_Log.warn("onCancel()");
     state.subscription = {};
-    for (const auto client : state.clients) {
-        send(client, text);
-    }
-    state.clients.clear();
-    state.lastSignal.reset();
+    cancelClients(index);
     if (std::exchange(state.mayBeStale, false) && !m_IsDynamic) {
         signIn(index);
     }

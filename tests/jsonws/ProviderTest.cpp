@@ -1,3 +1,4 @@
+#include "CountingModel.h"
 #include "RawPeer.h"
 #include "TestService.h"
 #include "Transport.h"
@@ -237,6 +238,25 @@ TEST_F(ProviderTest, AsksForValuesOnlyWhenAPeerWantsThemIfToldSo) {
     EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
     m_Peer.drop(m_Connection);
     EXPECT_EQ(m_Implementation->events.next(), "sign-out ErrorInformation");
+}
+
+TEST_F(ProviderTest, TellsAPeerThatThereIsNoMemoryForIt) {
+    base::config::Configuration::loadString("[interface]\nprivate_json_dynamic_subscriptions=true");
+    static CountingModel model;  // outlives the task
+    m_Task = JsonWsCommunicationTask::create({&model, agent("Task")});
+    start();
+    m_Implementation->setAvailable(true);
+    ASSERT_EQ(m_Peer.waitForInterface(Horizon), m_Connection);
+
+    model.isExhausted = true;
+    const auto answer = awaited(m_Peer.call(m_Connection, Horizon + ".ClientRegister"), "the answer");
+    EXPECT_EQ(answer.value, "NotProcessed");
+    m_Peer.registerSignal(m_Connection, ErrorInformation);
+    EXPECT_EQ(next("error", ErrorInformation)["builtinError"], "RegistrationCancelled");
+
+    model.isExhausted = false;
+    m_Peer.registerSignal(m_Connection, ErrorInformation);
+    EXPECT_EQ(m_Implementation->events.next(), "sign-in ErrorInformation");
 }
 
 }  // namespace

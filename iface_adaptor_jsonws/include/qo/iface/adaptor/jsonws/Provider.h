@@ -72,6 +72,7 @@ private:
     void answer(const comm::PendingCall& call, const JsonText& token, ConnectionId connection);
     std::string signal(std::size_t attribute, const comm::Value& value, bool valid) const;
     void signIn(std::size_t attribute);
+    void cancelClients(std::size_t attribute);
     bool addClient(std::size_t attribute, ConnectionId connection, bool forceSend, std::string standIn);
     bool removeClient(std::size_t attribute, ConnectionId connection);
 
