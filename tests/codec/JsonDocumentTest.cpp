@@ -66,7 +66,7 @@ TEST(JsonDocument, TakesAndWritesWhatJsoncppDoes) {
         {"", "{\"a\":1} and more", "{\"a\":1}\0x"s, "\xef\xbb\xbf{}", "/* c */ {\"b\":[1, // c\n-2.5],\"a\":\"\"}",
          "{\"a\"/* c */:1}", "[1,]", "{\"a\":1,}", "[,1]", "{1:2}", "{\"a\":1", "[1 2]"},
         // depth
-        {nested(100), nested(101), nested(1000), nested(1001), nested(200'000)},
+        {nested(100), nested(101), nested(JsonDocument::MaxDepth), nested(1001), nested(200'000)},
     };
     for (const auto& group : groups) {
         for (const std::string& text : group) {
@@ -90,6 +90,7 @@ TEST(JsonDocument, RefusesMoreValuesThanAnyMessageNeeds) {
     EXPECT_FALSE(JsonDocument(repeated("{}", JsonDocument::MaxWideValues)).isValid());
     EXPECT_FALSE(JsonDocument("/**/" + repeated("0", JsonDocument::MaxLenientValues + 1)).isValid());
     EXPECT_FALSE(JsonDocument("/**/" + repeated(std::string(JsonDocument::MaxLenientSize, ' ') + '0', 1)).isValid());
+    EXPECT_FALSE(JsonDocument(nested(JsonDocument::MaxDepth + 1)).isValid());
     EXPECT_TRUE(JsonDocument(repeated('"' + std::string(JsonDocument::MaxValues, ',') + '"', 1)).isValid());
 }
 

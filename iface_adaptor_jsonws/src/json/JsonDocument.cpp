@@ -194,6 +194,7 @@ bool JsonDocument::read(std::string_view text) {
 
     Json::CharReaderBuilder settings;
     settings["collectComments"] = false;  // which would take quadratic time
+    settings["stackLimit"] = MaxDepth;
     const std::unique_ptr<Json::CharReader> reader(settings.newCharReader());
     m_Lenient = std::make_unique<Json::Value>();
     return reader->parse(text.data(), text.data() + text.size(), m_Lenient.get(), nullptr) &&

@@ -30,6 +30,8 @@ public:
     /// each value.
     static constexpr std::size_t MaxLenientValues = 250'000;
     static constexpr std::size_t MaxLenientSize = 8 * 1024 * 1024;
+    /// Of arrays and objects in each other. The thread that reads may have a small stack.
+    static constexpr unsigned MaxDepth = 200;
 
     explicit JsonDocument(std::string_view text);
     ~JsonDocument();
