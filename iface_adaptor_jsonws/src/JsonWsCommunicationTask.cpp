@@ -158,23 +158,27 @@ bool JsonWsCommunicationTask::registerFacade(std::shared_ptr<Facade> facade) {
 
 bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageAddress& operation, const JsonText& args,
                                          core::AutoPtr<IMethodCallResultHandler> handler) {
-    std::uint32_t token = ++m_LastToken;
-    if (token == 0) {
-        token = ++m_LastToken;  // an answer without a token counts as 0
-    }
     // All threads that call meet at the mutex, so the entry is made before.
     std::map<std::uint32_t, Request> request;
-    request.emplace(token, Request{&operation, std::move(handler)});
+    request.emplace(0, Request{&operation, std::move(handler)});
+    auto entry = request.extract(0);
+    std::uint32_t token = 0;
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
-        const auto entry = m_Connections.find(connection);
-        if (!m_Started || entry == m_Connections.end()) {
+        const auto open = m_Connections.find(connection);
+        if (!m_Started || open == m_Connections.end()) {
             return false;
         }
-        entry->second.requests.merge(request);
-        entry->second.backlog->resume();  // the answer has to be read
-        queue = entry->second.queue;
+        auto& requests = open->second.requests;
+        // The count wraps around within years, and an answer without a token counts as 0.
+        while (token == 0 || requests.count(token) != 0) {
+            token = ++m_LastToken;
+        }
+        entry.key() = token;
+        requests.insert(requests.end(), std::move(entry));
+        open->second.backlog->resume();  // the answer has to be read
+        queue = open->second.queue;
     }
     push(connection, *queue, message::request(operation, args, token));
     return true;

@@ -160,11 +160,10 @@ private:
     const std::shared_ptr<ExternalServiceHandler> m_ExternalServices;
     std::shared_ptr<InterfaceStatusProvider> m_InterfaceStatus;  // constant after create
 
-    std::atomic<std::uint32_t> m_LastToken{0};
-
     mutable std::mutex m_Mutex;  // guards what follows; never held while a provider, facade or handler is called
     bool m_Started = false;
     ConnectionId m_LastConnection = 0;
+    std::uint32_t m_LastToken = 0;
     std::map<ConnectionId, Connection> m_Connections;  // the open ones
     std::map<ProviderKey, std::shared_ptr<ProviderBase>> m_Providers;
     std::vector<std::shared_ptr<Facade>> m_Facades;
