@@ -166,19 +166,19 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
-        const auto open = m_Connections.find(connection);
-        if (!m_Started || open == m_Connections.end()) {
+        Connection* const open = find(connection);
+        if (!m_Started || !open) {
             return false;
         }
-        auto& requests = open->second.requests;
+        auto& requests = open->requests;
         // The count wraps around within years, and an answer without a token counts as 0.
         while (token == 0 || requests.count(token) != 0) {
             token = ++m_LastToken;
         }
         entry.key() = token;
         requests.insert(requests.end(), std::move(entry));
-        open->second.backlog->resume();  // the answer has to be read
-        queue = open->second.queue;
+        open->backlog->resume();  // the answer has to be read
+        queue = open->queue;
     }
     push(connection, *queue, message::request(operation, args, token));
     return true;
@@ -189,12 +189,12 @@ bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const Mess
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
-        const auto entry = m_Connections.find(connection);
-        if (!m_Started || entry == m_Connections.end()) {
+        Connection* const open = find(connection);
+        if (!m_Started || !open) {
             return false;
         }
-        if (entry->second.subscriptions.emplace(attribute, std::move(handler)).second) {
-            queue = entry->second.queue;
+        if (open->subscriptions.emplace(attribute, std::move(handler)).second) {
+            queue = open->queue;
         }
     }
     if (!queue) {
@@ -211,11 +211,10 @@ bool JsonWsCommunicationTask::unregisterSignal(ConnectionId connection, const Me
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
-        const auto entry = m_Connections.find(connection);
-        if (entry != m_Connections.end()) {
-            if (auto node = entry->second.subscriptions.extract(attribute)) {
+        if (Connection* const open = find(connection)) {
+            if (auto node = open->subscriptions.extract(attribute)) {
                 handler = std::move(node.mapped());
-                queue = entry->second.queue;
+                queue = open->queue;
             }
         }
     }
@@ -234,9 +233,8 @@ void JsonWsCommunicationTask::send(ConnectionId connection, std::string text) {
     {
         const std::lock_guard lock(m_Mutex);
         started = m_Started;
-        const auto entry = m_Connections.find(connection);
-        if (entry != m_Connections.end()) {
-            queue = entry->second.queue;
+        if (const Connection* const open = find(connection)) {
+            queue = open->queue;
         }
     }
     if (!started) {
@@ -317,19 +315,19 @@ void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
 
 bool JsonWsCommunicationTask::mayRead(ConnectionId connection) {
     std::unique_lock lock(m_Mutex);  // so that callMethod either is seen here or sees the pause
-    const auto entry = m_Connections.find(connection);
-    if (entry == m_Connections.end()) {
+    const Connection* const open = find(connection);
+    if (!open) {
         return true;
     }
-    const auto& requests = entry->second.requests;
+    const auto& requests = open->requests;
     // Every peer is asked for its interfaces, and no application waits for that.
     const bool isAnswerOwed = std::any_of(requests.begin(), requests.end(), [this](const auto& request) {
         return request.second.operation != &m_ExternalServices->question();
     });
-    if (entry->second.backlog->mayRead(isAnswerOwed)) {
+    if (open->backlog->mayRead(isAnswerOwed)) {
         return true;
     }
-    const auto pause = entry->second.backlog->takeLongPause();
+    const auto pause = open->backlog->takeLongPause();
     lock.unlock();
     if (pause) {
         m_Complaints.warn(m_Log, connection,
@@ -442,7 +440,7 @@ void JsonWsCommunicationTask::processResult(const Incoming& incoming) {
 }
 
 void JsonWsCommunicationTask::processSignal(const Incoming& incoming) {
-    if (const auto handler = findSubscription(incoming, false)) {
+    if (const auto handler = findSubscription(incoming)) {
         handler->onSignal(incoming.message["args"], admit(incoming, Backlog::Kind::Value));
     } else {
         m_Complaints.warn(m_Log, incoming.connection, "unexpected signal: ", Loggable{*this, incoming.text});
@@ -456,7 +454,7 @@ void JsonWsCommunicationTask::processError(const Incoming& incoming) {
     if (incoming.message["method"].isNull()) {
         // These two answer a message of ours that has crossed a cancellation. The subscription we hold is good.
         const bool isEnd = known != BuiltinError::AlreadyRegistered && known != BuiltinError::NotRegistered;
-        const auto handler = findSubscription(incoming, isEnd);
+        const auto handler = isEnd ? takeSubscription(incoming) : findSubscription(incoming);
         if (!handler) {
             warnUnexpected(incoming);
         } else if (isEnd) {
@@ -504,6 +502,12 @@ void JsonWsCommunicationTask::warnUnexpected(const Incoming& incoming) {
 
 // ---- Looking things up
 
+/// Null if it isn't open. Call it with the mutex held.
+JsonWsCommunicationTask::Connection* JsonWsCommunicationTask::find(ConnectionId connection) {
+    const auto entry = m_Connections.find(connection);
+    return entry == m_Connections.end() ? nullptr : &entry->second;
+}
+
 std::shared_ptr<ProviderBase> JsonWsCommunicationTask::findProvider(const std::string& component,
                                                                     const std::string& interface) const {
     const std::lock_guard lock(m_Mutex);
@@ -517,12 +521,10 @@ core::AutoPtr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const 
     std::map<std::uint32_t, Request>::node_type answered;
     if (token) {
         const std::lock_guard lock(m_Mutex);
-        const auto connection = m_Connections.find(incoming.connection);
-        if (connection != m_Connections.end()) {
-            auto& requests = connection->second.requests;
-            const auto request = requests.find(*token);
-            if (request != requests.end() && *request->second.operation == incoming.address) {
-                answered = requests.extract(request);
+        if (Connection* const open = find(incoming.connection)) {
+            const auto request = open->requests.find(*token);
+            if (request != open->requests.end() && *request->second.operation == incoming.address) {
+                answered = open->requests.extract(request);
             }
         }
     }
@@ -533,22 +535,26 @@ core::AutoPtr<IMethodCallResultHandler> JsonWsCommunicationTask::takeCall(const 
     return std::move(answered.mapped().handler);
 }
 
-core::AutoPtr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming, bool remove) {
+core::AutoPtr<ISignalReceiveHandler> JsonWsCommunicationTask::findSubscription(const Incoming& incoming) {
     const std::lock_guard lock(m_Mutex);
-    const auto connection = m_Connections.find(incoming.connection);
-    if (connection == m_Connections.end()) {
-        return nullptr;
+    if (Connection* const open = find(incoming.connection)) {
+        const auto subscription = open->subscriptions.find(incoming.address);
+        if (subscription != open->subscriptions.end()) {
+            return subscription->second;
+        }
     }
-    auto& subscriptions = connection->second.subscriptions;
-    const auto subscription = subscriptions.find(incoming.address);
-    if (subscription == subscriptions.end()) {
-        return nullptr;
+    return nullptr;
+}
+
+/// The same, but removes the subscription.
+core::AutoPtr<ISignalReceiveHandler> JsonWsCommunicationTask::takeSubscription(const Incoming& incoming) {
+    const std::lock_guard lock(m_Mutex);
+    if (Connection* const open = find(incoming.connection)) {
+        if (auto subscription = open->subscriptions.extract(incoming.address)) {
+            return std::move(subscription.mapped());
+        }
     }
-    auto handler = subscription->second;
-    if (remove) {
-        subscriptions.erase(subscription);
-    }
-    return handler;
+    return nullptr;
 }
 
 Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming, Backlog::Kind kind) {

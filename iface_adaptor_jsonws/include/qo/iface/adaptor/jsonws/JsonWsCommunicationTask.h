@@ -143,9 +143,11 @@ private:
     void refuseName(const Incoming& incoming, const char* kind);
     void warnUnexpected(const Incoming& incoming);
 
+    Connection* find(ConnectionId connection);
     std::shared_ptr<ProviderBase> findProvider(const std::string& component, const std::string& interface) const;
     core::AutoPtr<IMethodCallResultHandler> takeCall(const Incoming& incoming);
-    core::AutoPtr<ISignalReceiveHandler> findSubscription(const Incoming& incoming, bool remove);
+    core::AutoPtr<ISignalReceiveHandler> findSubscription(const Incoming& incoming);
+    core::AutoPtr<ISignalReceiveHandler> takeSubscription(const Incoming& incoming);
     Backlog::Entry admit(const Incoming& incoming, Backlog::Kind kind);
     void push(ConnectionId connection, IMessageQueue& queue, std::string text) const;
     bool namesSecret(const std::string& text) const;
