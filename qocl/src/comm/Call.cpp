@@ -57,7 +57,7 @@ bool PendingCall::post(Handle call, const DynamicProxy& proxy) {
     if (proxy.m_Link->post(std::move(job))) {
         return true;
     }
-    Handle::adopt(static_cast<PendingCall*>(job.release()));
+    const Handle refused = Handle::adopt(static_cast<PendingCall*>(job.release()));
     return false;
 }
 
@@ -74,7 +74,7 @@ void PendingCall::run() noexcept {
 
 void PendingCall::discard() noexcept {
     if (m_Completed) {
-        Handle::adopt(this);
+        const Handle last = Handle::adopt(this);
         return;
     }
     complete(CallStatus::Released);

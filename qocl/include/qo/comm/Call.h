@@ -134,7 +134,7 @@ public:
 
     /// Keeps the argument alive after the call's end. Hold it while you read the argument, if another thread may answer
     /// meanwhile.
-    core::RefCountedPtr<const PendingCall> records() const {
+    [[nodiscard]] core::RefCountedPtr<const PendingCall> records() const {
         return core::RefCountedPtr<const PendingCall>::share(held());
     }
 

@@ -90,8 +90,9 @@ public:
 
     /// Subscribes to an attribute of the proxy's service. If that is unreachable or there is no memory, the result is
     /// empty and no callback follows.
-    static Subscription signIn(const DynamicProxy& proxy, const AttributeType& attribute,
-                               std::weak_ptr<ISubscriber> subscriber, const core::ResourcesBinder& resources);
+    [[nodiscard]] static Subscription signIn(const DynamicProxy& proxy, const AttributeType& attribute,
+                                             std::weak_ptr<ISubscriber> subscriber,
+                                             const core::ResourcesBinder& resources);
 
     explicit operator bool() const { return static_cast<bool>(m_Link); }
     bool is(const SubscriptionLink& link) const { return m_Link.get() == &link; }

@@ -35,7 +35,7 @@ public:
     RefCountedPtr(std::nullptr_t) {}
 
     /// Takes over a reference that is counted already: that of a new block, or one from detach().
-    static RefCountedPtr adopt(T* object) noexcept {
+    [[nodiscard]] static RefCountedPtr adopt(T* object) noexcept {
         RefCountedPtr pointer;
         pointer.m_Object = object;
         return pointer;

@@ -40,7 +40,7 @@ public:
     /// Constructs a T from the arguments. If the model is null or has no memory, the result is null and the arguments
     /// are left as they were. If the constructor throws, the block is freed.
     template <class T, class... Arguments>
-    static Controlled<T, Policy> create(Model* model, Arguments&&... arguments) {
+    [[nodiscard]] static Controlled<T, Policy> create(Model* model, Arguments&&... arguments) {
         return createSized<T>(model, sizeof(T), [&](std::byte* storage) {
             return ::new (storage) T(std::forward<Arguments>(arguments)...);
         });
@@ -49,7 +49,7 @@ public:
     /// The same for an object that keeps more data behind itself. `construct(storage)` gets `size` bytes, constructs
     /// the T at their start and returns its address.
     template <class T, class Construct>
-    static Controlled<T, Policy> createSized(Model* model, std::size_t size, const Construct& construct) {
+    [[nodiscard]] static Controlled<T, Policy> createSized(Model* model, std::size_t size, const Construct& construct) {
         static_assert(alignof(T) <= alignof(std::max_align_t));
         void* const memory = model ? model->allocate(objectOffset() + size, alignof(std::max_align_t)) : nullptr;
         if (!memory) {

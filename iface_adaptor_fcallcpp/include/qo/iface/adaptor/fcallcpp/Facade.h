@@ -61,7 +61,7 @@ protected:
 
     /// Takes the call that the implementation got with this context. Logs an error and returns an empty call if the
     /// context is unknown, used up, or belongs to another operation.
-    comm::Call take(std::size_t operation, void* context);
+    [[nodiscard]] comm::Call take(std::size_t operation, void* context);
     void publish(std::size_t attribute, const core::RefCountedPtr<const comm::Value>& value);
     /// Logs an error and returns null if there is no memory.
     core::RefCountedPtr<comm::Value> makeValue(std::size_t attribute) const;

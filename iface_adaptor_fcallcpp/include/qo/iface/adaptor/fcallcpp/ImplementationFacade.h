@@ -46,7 +46,7 @@ protected:
         }
     }
 
-    void drop(std::size_t operation, void* context) { take(operation, context); }
+    void drop(std::size_t operation, void* context) { take(operation, context).release(); }
 
     template <class Status, class... Members>
     void changed(std::size_t attribute, const Members&... members) {

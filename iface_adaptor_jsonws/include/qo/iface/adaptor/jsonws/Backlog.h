@@ -71,7 +71,7 @@ public:
     std::optional<Pause> takeLongPause();
 
     /// Counts a message with a text of this size. Null if it has to be refused.
-    Entry admit(Kind kind, std::size_t size);
+    [[nodiscard]] Entry admit(Kind kind, std::size_t size);
 
     /// Makes a connection that pauses ask mayRead again.
     void resume();
