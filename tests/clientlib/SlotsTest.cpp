@@ -2,6 +2,8 @@
 // records that order, so that it changes only on purpose. Two interfaces represent the layout of all; the walk compares
 // the order of each interface's operations and attributes with the protocol files.
 
+#include "SlotOf.h"
+
 #include <qo/base/log/IContextLogging.h>
 #include <qo/sdk/DuvodarUD.h>
 #include <qo/sdk/com/corvane/framework/Adas.h>
@@ -9,22 +11,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdint>
-#include <cstring>
 #include <sstream>
 #include <string>
 
 namespace {
 
 constexpr std::size_t afterDestructor = 2;  // a virtual destructor takes two slots
-
-/// A pointer to a virtual function begins with its offset in the table, plus one on some processors.
-template <class Function>
-std::size_t slotOf(Function function) {
-    std::uintptr_t offset = 0;
-    std::memcpy(&offset, &function, sizeof offset);
-    return offset / sizeof(void*);
-}
 
 /// Its own function gets the first slot that the class doesn't use.
 template <class Class>

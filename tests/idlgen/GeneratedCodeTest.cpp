@@ -1,5 +1,7 @@
 // Compiling this is half of the test: the definitions beside it use everything that the language can say.
 
+#include "SlotOf.h"
+
 #include <qo/iface/adaptor/jsonws/Codec.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/com/example/trial/Everything.h>
@@ -9,7 +11,6 @@
 
 #include <gmock/gmock.h>
 
-#include <cstring>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -23,39 +24,31 @@ using qo::iface::adaptor::jsonws::toJson;
 using testing::ElementsAre;
 using trial::Everything;
 
-/// The place of a virtual function in its class's table, which applications are compiled against.
-template <class Function>
-std::size_t slot(Function function) {
-    std::uintptr_t offset = 0;
-    std::memcpy(&offset, &function, sizeof(offset));
-    return offset / sizeof(void*);  // some machines mark virtual functions in the lowest bit
-}
-
 TEST(SdkInterface, HasOperationsThenSwitchesThenManagement) {
-    EXPECT_EQ(slot(&Everything::SendKinds), 0U);
-    EXPECT_EQ(slot(&Everything::SendNested), 4U);
-    EXPECT_EQ(slot(&Everything::subscribeposition), 5U);
-    EXPECT_EQ(slot(&Everything::unsubscribeposition), 6U);
-    EXPECT_EQ(slot(&Everything::subscribedead_reckoning), 7U);
-    EXPECT_EQ(slot(&Everything::unsubscribeAccount), 16U);
-    EXPECT_EQ(slot(&Everything::release), 17U);
-    EXPECT_EQ(slot(&Everything::addListener), 18U);
-    EXPECT_EQ(slot(&Everything::removeListener), 19U);
-    EXPECT_EQ(slot(&Everything::deliverNext), 20U);
+    EXPECT_EQ(slotOf(&Everything::SendKinds), 0U);
+    EXPECT_EQ(slotOf(&Everything::SendNested), 4U);
+    EXPECT_EQ(slotOf(&Everything::subscribeposition), 5U);
+    EXPECT_EQ(slotOf(&Everything::unsubscribeposition), 6U);
+    EXPECT_EQ(slotOf(&Everything::subscribedead_reckoning), 7U);
+    EXPECT_EQ(slotOf(&Everything::unsubscribeAccount), 16U);
+    EXPECT_EQ(slotOf(&Everything::release), 17U);
+    EXPECT_EQ(slotOf(&Everything::addListener), 18U);
+    EXPECT_EQ(slotOf(&Everything::removeListener), 19U);
+    EXPECT_EQ(slotOf(&Everything::deliverNext), 20U);
 }
 
 TEST(Listener, HasThreeCallbacksAnOperationAndTwoAnAttribute) {
     using Listener = Everything::IListener;
-    EXPECT_EQ(slot(&Listener::onSendKindsAnswered), 0U);
-    EXPECT_EQ(slot(&Listener::onSendKindsRefused), 1U);
-    EXPECT_EQ(slot(&Listener::onSendKindsReleased), 2U);
-    EXPECT_EQ(slot(&Listener::onStartlWithKeyWordAnswered), 6U);
-    EXPECT_EQ(slot(&Listener::onpositionChanged), 15U);
-    EXPECT_EQ(slot(&Listener::onpositionClosed), 16U);
-    EXPECT_EQ(slot(&Listener::onAccountClosed), 26U);
-    EXPECT_EQ(slot(&Listener::onAvailable), 27U);
-    EXPECT_EQ(slot(&Listener::onUnavailable), 28U);
-    EXPECT_EQ(slot(&Listener::drain), 29U);
+    EXPECT_EQ(slotOf(&Listener::onSendKindsAnswered), 0U);
+    EXPECT_EQ(slotOf(&Listener::onSendKindsRefused), 1U);
+    EXPECT_EQ(slotOf(&Listener::onSendKindsReleased), 2U);
+    EXPECT_EQ(slotOf(&Listener::onStartlWithKeyWordAnswered), 6U);
+    EXPECT_EQ(slotOf(&Listener::onpositionChanged), 15U);
+    EXPECT_EQ(slotOf(&Listener::onpositionClosed), 16U);
+    EXPECT_EQ(slotOf(&Listener::onAccountClosed), 26U);
+    EXPECT_EQ(slotOf(&Listener::onAvailable), 27U);
+    EXPECT_EQ(slotOf(&Listener::onUnavailable), 28U);
+    EXPECT_EQ(slotOf(&Listener::drain), 29U);
 }
 
 TEST(Parameters, GoByValueOrByReference) {
