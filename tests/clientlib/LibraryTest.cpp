@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -463,7 +464,11 @@ TEST_F(LibraryTest, AFailedStartExplainsItselfOnStandardErrorIfTheLogGoesNowhere
 
     configure({"bl_client.deploy = missing.json"});
     for (int start = 0; start < 2; ++start) {
-        EXPECT_EQ("vu_da_zuruze: ERROR: deploy script 'missing.json' not loaded\n", failToStart());
+        EXPECT_EQ(
+            "vu_da_zuruze: ERROR: deploy script 'missing.json' not loaded\n"
+            "vu_da_zuruze: ERROR: there is no such file in the working directory " +
+                std::filesystem::current_path().string() + '\n',
+            failToStart());
     }
 
     configure({});

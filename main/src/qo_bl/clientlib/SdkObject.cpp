@@ -6,7 +6,9 @@
 #include <qo/base/log/Initialization.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/log/UnseenProblems.h>
+#include <qo/base/os/Directory.h>
 #include <qo/base/os/File.h>
+#include <qo/base/os/Path.h>
 #include <qo/base/version/Version.h>
 #include <qo/core/Agent.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
@@ -74,6 +76,8 @@ int SdkObject::start() {
             log.error("no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file");
         } else if (base::os::File::exists(scriptName)) {
             log.error("it can't be read, or is longer than %zu bytes", app::deploy::Deploy::maximumScriptSize);
+        } else if (!base::os::Path::isAbsolute(scriptName)) {
+            log.error("there is no such file in the working directory %s", base::os::Directory::getCurrent().c_str());
         }
         problems.report(libraryName);
         return notStarted;
