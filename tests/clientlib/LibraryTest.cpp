@@ -125,12 +125,16 @@ protected:
     }
     ~LibraryTest() override {
         m_Library.stop();
-        unlink(fileName("deploy.json").c_str());
-        unlink(fileName("settings.cfg").c_str());
+        removeFiles();
     }
 
     static std::string fileName(const std::string& name) {
         return testing::TempDir() + "clientlib_test_" + std::to_string(getpid()) + "_" + name;
+    }
+    /// Call it before an exit, which skips the destructor.
+    static void removeFiles() {
+        unlink(fileName("deploy.json").c_str());
+        unlink(fileName("settings.cfg").c_str());
     }
     static void writeScript(const std::string& managers) {
         std::ofstream(fileName("deploy.json")) << R"({"Instances": [{"Names": [)" << managers << "]}]}";
@@ -543,6 +547,7 @@ using LibraryDeathTest = LibraryTest;
 TEST_F(LibraryDeathTest, AProgramMayEndWithoutStopping) {
     const auto useAndExit = [&] {
         m_Library.start();
+        removeFiles();
         static auto& visitor = *new Visitor;  // the last callbacks come while the program's static objects end
         auto* const navigation = visit(visitor);
         for (int call = 0; call < 1000; ++call) {
@@ -569,6 +574,7 @@ TEST_F(LibraryDeathTest, AProgramMayStopAfterTheLibrarysStaticObjectsHaveEnded) 
         static auto& service = *new TrafficService;
         m_Library.setVicsOnHorizonImplementation(&service);
         m_Library.start();
+        removeFiles();
         m_Peer.stop();
         atTheVeryEnd = [] {
             const bool wasAttached = service.isAttached();
