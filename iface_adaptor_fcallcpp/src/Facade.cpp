@@ -116,13 +116,12 @@ comm::Call Facade::take(std::size_t operation, void* context) {
     const std::lock_guard lock(m_CallsMutex);
     const auto entry = m_Calls.find(context);
     if (entry == m_Calls.end()) {
-        logOf(m_Interface)
-            .error("the implementation answered a call that it doesn't hold: each context is good for one answer");
+        logOf(m_Interface).error("the implementation used an unknown context, or one that it had already answered");
         return {};
     }
     if (&entry->second.operation() != &m_Interface.operations[operation]) {
         logOf(m_Interface)
-            .error("the implementation answered %s with the context of a call of %s: nothing was done",
+            .error("the implementation answered %s with the context of a call of %s: the answer was ignored",
                    m_Interface.operations[operation].name, entry->second.operation().name);
         return {};
     }

@@ -564,8 +564,8 @@ Backlog::Entry JsonWsCommunicationTask::admit(const Incoming& incoming, Backlog:
         entry = m_Connections.at(incoming.connection).backlog->admit(kind, incoming.text.size());
     }
     if (!entry) {
-        m_Complaints.warn(m_Log, incoming.connection, "the application takes nothing, refusing ",
-                          incoming.address.name);
+        m_Complaints.warn(m_Log, incoming.connection, "refusing ", incoming.address.name,
+                          ": the application isn't consuming messages");
     }
     return entry;
 }

@@ -265,8 +265,8 @@ TEST_F(LibraryTest, ACallbackCannotStartOrStop) {
         Visitor visitor;
         visitor.onFirstAvailable = tryBoth;
         auto* const navigation = visit(visitor);
-        EXPECT_EQ((Strings{"ERROR start was called from a callback, where it would wait for itself: nothing was done",
-                           "ERROR stop was called from a callback, where it would wait for itself: nothing was done"}),
+        EXPECT_EQ((Strings{"ERROR start was called from a callback and ignored, because it would deadlock",
+                           "ERROR stop was called from a callback and ignored, because it would deadlock"}),
                   m_Log->take());
         navigation->GetVersion(nullptr);
         visitor.events.waitFor("3.2.1");

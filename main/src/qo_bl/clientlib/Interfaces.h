@@ -86,8 +86,7 @@ public:
     bool set(Sdk* implementation) {
         if (iface::adaptor::fcallcpp::CallbackScope::isInImplementationOf(m_Interface)) {
             logError(
-                "the implementation of %s was set from inside its own function, where that would wait for itself: "
-                "nothing was done");
+                "setting the implementation of %s from inside its own function was ignored, because it would deadlock");
             return false;
         }
         const std::lock_guard lock(m_Mutex);

@@ -127,7 +127,7 @@ bool SdkObject::isCalledFromCallback(const char* operation) const {
     if (!core::Agent::isAgentThread() && !iface::adaptor::fcallcpp::CallbackScope::isActive()) {
         return false;
     }
-    m_Log.error("%s was called from a callback, where it would wait for itself: nothing was done", operation);
+    m_Log.error("%s was called from a callback and ignored, because it would deadlock", operation);
     return true;
 }
 
