@@ -17,7 +17,7 @@ using boost::system::error_code;
 struct NameLookup::State : std::enable_shared_from_this<State> {
     Found found;  // the loop's thread alone; empty once it has been called or nobody waits for it
 
-    std::mutex mutex;  // guards loop, and is held while something is posted there
+    std::mutex mutex;               // guards loop, and is held while something is posted there
     boost::asio::io_context* loop;  // null once the lookup is destroyed
 
     void report(const error_code& error, const Addresses& addresses) {
