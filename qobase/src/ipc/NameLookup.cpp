@@ -15,22 +15,24 @@ using boost::asio::ip::tcp;
 using boost::system::error_code;
 
 struct NameLookup::State : std::enable_shared_from_this<State> {
+    void report(const error_code& error, const Addresses& addresses);
+
     Found found;  // the loop's thread alone; empty once it has been called or nobody waits for it
 
     std::mutex mutex;               // guards loop, and is held while something is posted there
     boost::asio::io_context* loop;  // null once the lookup is destroyed
-
-    void report(const error_code& error, const Addresses& addresses) {
-        const std::lock_guard lock(mutex);
-        if (loop) {
-            boost::asio::post(*loop, [self = shared_from_this(), error, addresses] {
-                if (const auto callback = std::exchange(self->found, nullptr)) {
-                    callback(error, addresses);
-                }
-            });
-        }
-    }
 };
+
+void NameLookup::State::report(const error_code& error, const Addresses& addresses) {
+    const std::lock_guard lock(mutex);
+    if (loop) {
+        boost::asio::post(*loop, [self = shared_from_this(), error, addresses] {
+            if (const auto callback = std::exchange(self->found, nullptr)) {
+                callback(error, addresses);
+            }
+        });
+    }
+}
 
 namespace {
 

@@ -30,27 +30,19 @@ public:
     };
 
     /// Serves the getter from now on, for as long as somebody holds the wiring. The first one that lives has the slot.
-    void offer(const std::shared_ptr<const Wiring>& wiring) {
-        const std::lock_guard lock(m_Mutex);
-        if (m_Wiring.expired()) {
-            m_Wiring = wiring;
-        }
-    }
+    void offer(const std::shared_ptr<const Wiring>& wiring);
 
     /// A new client object, or null while nothing is deployed.
     template <class Sdk>
     Sdk* open(Sdk* (*create)(const comm::DynamicProxy&, const core::ResourcesBinder&)) {
-        std::optional<Wiring> wiring;
-        {
-            const std::lock_guard lock(m_Mutex);
-            if (const auto current = m_Wiring.lock()) {
-                wiring = *current;  // whoever held the original itself would keep the slot from the next deployment
-            }
-        }
+        const auto wiring = copyWiring();
         return wiring ? create(wiring->proxy, wiring->resources) : nullptr;
     }
 
 private:
+    /// Whoever held the original itself would keep the slot from the next deployment.
+    std::optional<Wiring> copyWiring();
+
     std::mutex m_Mutex;  // guards the wiring
     std::weak_ptr<const Wiring> m_Wiring;
 };
