@@ -104,10 +104,11 @@ TEST_F(WiringTest, ReportsWhatIsMissing) {
     EXPECT_TRUE(info.missing(0).required());
     EXPECT_FALSE(info.missing(1).required());
     EXPECT_TRUE(m_Log.has("ERROR Desired 'instance:A [ alias:other ]' PROXY '" + m_Map + "' not available"));
-    EXPECT_TRUE(m_Log.has(
-        "ERROR deploy.json:2: no component in the script provides '(anonymous namespace)::Map', which 'A' needs"));
+    EXPECT_TRUE(
+        m_Log.has("ERROR deploy.json:2: 'A' needs '(anonymous namespace)::Map', which no other enabled component "
+                  "provides in the same role"));
     EXPECT_TRUE(m_Log.has("WARN Desired 'instance:A' STRING 'Colour' not available"));
-    EXPECT_TRUE(m_Log.has("WARN deploy.json:2: this entry has no 'Colour', which 'A' needs"));
+    EXPECT_TRUE(m_Log.has("WARN deploy.json:2: 'A' needs 'Colour', which this entry doesn't have"));
     EXPECT_TRUE(m_Log.has("ERROR assign incomplete: instance:A"));
     EXPECT_TRUE(m_Components.story().back() == "A deleted");
 }

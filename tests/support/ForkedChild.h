@@ -4,11 +4,15 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <stdexcept>
 
 /// A child process on its way to starting a program: it still holds all descriptors that this process has.
 class ForkedChild {
 public:
     ForkedChild() : m_Process(::fork()) {
+        if (m_Process < 0) {
+            throw std::runtime_error("can't fork");
+        }
         while (m_Process == 0) {
             ::pause();
         }

@@ -149,7 +149,7 @@ private:
         return infos;
     }
 
-    // Most likely a key is misspelt.
+    // Most likely a key is misspelled.
     void warnOfIgnored(const Json::Value& entry) {
         std::string keys;
         for (auto value = entry.begin(); value != entry.end(); ++value) {

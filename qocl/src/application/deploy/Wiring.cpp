@@ -126,10 +126,11 @@ void Wiring::reportMissing(const Desire& desire, const std::string& name, Deploy
         desire.required ? m_Log.error("%s", text.c_str()) : m_Log.warn("%s", text.c_str());
     };
     const std::string lack = desire.kind == Kind::String
-                                 ? "this entry has no '" + desire.name
-                                 : "no component in the script provides '" + boost::core::demangle(desire.name.c_str());
+                                 ? desire.name + "', which this entry doesn't have"
+                                 : boost::core::demangle(desire.name.c_str()) +
+                                       "', which no other enabled component provides in the same role";
     report("Desired '" + longText(info) + "' " + kindName(desire.kind) + " '" + name + "' not available");
-    report(info.origin + ": " + lack + "', which '" + info.name + "' needs");
+    report(info.origin + ": '" + info.name + "' needs '" + lack);
 }
 
 std::string Wiring::resolveRole(const std::string& name, const std::string& taste,

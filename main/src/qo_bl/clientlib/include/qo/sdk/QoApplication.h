@@ -9,7 +9,7 @@ namespace qo::sdk {
 ///
 /// Add arguments and configuration files first. They take effect with the next start, and are read in the order in
 /// which you added them, so the last value of a key wins. They stay for all later starts, so add them only once: if you
-/// add them before each start, settings with += get more values each time, and json_remotes more connections.
+/// add `json_remotes += ...` before each start, each start makes one connection more.
 ///
 /// Call start and stop from one thread at a time. If you call them from a callback or from one of your
 /// implementations, they log an error and do nothing. The library owns this object, so don't delete it.
