@@ -223,8 +223,7 @@ TEST_F(SocketAdapterTest, APortIsFreeAgainWhileAChildProcessHoldsTheOldSocket) {
 TEST_F(SocketAdapterTest, BothEndsNoticeAPeerThatHasLostPower) {
     const auto server = startServer("async_queue");
     const auto client = startClient(server->getPort());
-    m_Events.waitFor("connected");
-    m_Events.waitFor("0 connected");
+    EXPECT_THAT((std::array{m_Events.next(), m_Events.next()}), UnorderedElementsAre("connected", "0 connected"));
     int ends = 0;
     for (int descriptor = 0; descriptor < 1024; ++descriptor) {
         sockaddr_in peer{};
