@@ -306,7 +306,8 @@ TEST_F(EndpointTest, ConnectsToANamedHostWhateverTheLocale) {
     struct Grouping : std::numpunct<char> {
         std::string do_grouping() const override { return "\3"; }
     };
-    const std::locale usual = std::locale::global(std::locale(std::locale(), new Grouping));
+    static const std::locale grouping(std::locale(), new Grouping);  // outlives the threads that use it
+    const std::locale usual = std::locale::global(grouping);
     startServer();
     startClient("here.test", m_Server->port());
     EXPECT_EQ(next(), "opened");
