@@ -9,7 +9,7 @@
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -308,9 +308,11 @@ TEST_F(EndpointTest, ConnectsToANamedHostWhateverTheLocale) {
     };
     static const std::locale grouping(std::locale(), new Grouping);  // outlives the threads that use it
     const std::locale usual = std::locale::global(grouping);
-    startServer();
-    startClient("here.test", m_Server->port());
-    EXPECT_EQ(next(), "opened");
+    boost::asio::io_context context;
+    tcp::acceptor acceptor(context, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0));
+    const auto port = acceptor.local_endpoint().port();
+    startClient("here.test", port);
+    EXPECT_THAT(RawPeer().accept(acceptor), testing::HasSubstr("\r\nHost: here.test:" + std::to_string(port) + "\r\n"));
     std::locale::global(usual);
 }
 

@@ -45,8 +45,8 @@ public:
         return head.substr(0, head.find('\r'));
     }
 
-    /// A server's handshake. `end` follows its last header.
-    void accept(tcp::acceptor& acceptor, const std::string& end = "\r\n\r\n") {
+    /// A server's handshake. `end` follows its last header. Returns the client's request.
+    std::string accept(tcp::acceptor& acceptor, const std::string& end = "\r\n\r\n") {
         await(acceptor.native_handle(), POLLIN);
         m_Socket = acceptor.accept(m_Context);
         const std::string head = readHead();
@@ -59,6 +59,7 @@ public:
         write(
             "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: " +
             websocketpp::base64_encode(hash, sizeof hash) + end);
+        return head;
     }
 
     /// Of a client's frame, masked with zeros.

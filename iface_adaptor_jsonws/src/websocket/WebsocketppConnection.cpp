@@ -28,6 +28,15 @@ constexpr int deadlySilence = 5;
 
 WebsocketppConfig::rng_type randomKeys;
 
+/// For a client's request. websocketpp would write the port for its header "Host" in the application's locale, as
+/// "22,529". It leaves out the default port, so the host brings any other along.
+std::shared_ptr<websocketpp::uri> uriOf(const std::string& url) {
+    const websocketpp::uri uri(url);
+    const bool hasDefaultPort = uri.get_port() == websocketpp::uri_default_port;
+    const std::string port = hasDefaultPort ? "" : ':' + std::to_string(uri.get_port());
+    return std::make_shared<websocketpp::uri>(false, uri.get_host() + port, uri.get_resource());
+}
+
 /// Every handler that waits in the loop keeps the connection alive.
 class Connection final : public WebsocketppConnection, public Protocol {
 public:
@@ -39,7 +48,7 @@ public:
           m_CheckTimer(m_Socket.get_executor()),
           m_Messages(get_message(websocketpp::frame::opcode::close, 0)->source) {
         if (!url.empty()) {
-            set_uri(std::make_shared<websocketpp::uri>(url));
+            set_uri(uriOf(url));
         }
         set_max_http_body_size(smallRead);
         // The draft before version 7 has frames of another form, and of any length.
