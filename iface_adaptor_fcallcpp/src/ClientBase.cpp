@@ -1,3 +1,4 @@
+#include <qo/base/memory/Insist.h>
 #include <qo/iface/adaptor/fcallcpp/CallbackScope.h>
 #include <qo/iface/adaptor/fcallcpp/ClientBase.h>
 
@@ -58,7 +59,9 @@ bool ClientBase::attach(void* listener) {
     }
     const auto self = shared_from_this();
     const std::lock_guard lock(m_ListenersMutex);
-    if (!m_Listeners.try_emplace(listener).second) {
+    bool isNew = false;
+    base::memory::insist([&] { isNew = m_Listeners.try_emplace(listener).second; });
+    if (!isNew) {
         return false;
     }
     if (m_Available) {
@@ -144,7 +147,7 @@ void ClientBase::notifyListeners(const Notification& notification) {
         if (queue.empty()) {
             idle.push_back(listener);
         }
-        queue.push(notification);
+        base::memory::insist([&, &target = queue] { target.push(notification); });
     }
     for (void* const listener : idle) {
         if (m_Listeners.count(listener) != 0) {

@@ -1,6 +1,7 @@
 #include <qo/base/log/LogContextStream.h>
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 
+#include <new>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -29,26 +30,34 @@ std::string Complaints::Line::take() {
 bool Complaints::suppress(const char* kind, std::string& summary) {
     constexpr unsigned unlimited = 20;
     const std::lock_guard lock(m_Mutex);
-    auto& state = m_Kinds[kind];
-    if (state.logged < unlimited) {
-        ++state.logged;
-        return false;
+    try {
+        auto& state = m_Kinds[kind];
+        if (state.logged < unlimited) {
+            ++state.logged;
+            return false;
+        }
+        return state.limiter.suppress(kind, summary);
+    } catch (const std::bad_alloc&) {
+        return true;
     }
-    return state.limiter.suppress(kind, summary);
 }
 
-void Complaints::write(const base::log::Context& log, int level, std::string line, ConnectionId connection,
+void Complaints::write(const base::log::Context& log, int level, Line& line, ConnectionId connection,
                        const std::string& summary) {
-    if (!line.empty() && line.back() == '\n') {  // the end of a quoted message
-        line.pop_back();
+    try {
+        std::string text = line.take();
+        if (!text.empty() && text.back() == '\n') {  // the end of a quoted message
+            text.pop_back();
+        }
+        if (connection != 0) {
+            text += " (connectionId=" + std::to_string(connection) + ')';
+        }
+        if (!summary.empty()) {
+            text += " [" + summary + ']';
+        }
+        log.logText(text, nullptr, level);
+    } catch (const std::bad_alloc&) {
     }
-    if (connection != 0) {
-        line += " (connectionId=" + std::to_string(connection) + ')';
-    }
-    if (!summary.empty()) {
-        line += " [" + summary + ']';
-    }
-    log.logText(line, nullptr, level);
 }
 
 }  // namespace qo::iface::adaptor::jsonws

@@ -3,6 +3,7 @@
 #include "InterfaceStatusProvider.h"
 
 #include <qo/base/log/LogContextStream.h>
+#include <qo/base/memory/Insist.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
@@ -213,7 +214,9 @@ void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
         m_Peers.erase(connection);
     }
     bool wasBound = false;
-    for (const auto& facade : m_Task.facades()) {
+    std::vector<std::shared_ptr<Facade>> facades;
+    base::memory::insist([&] { facades = m_Task.facades(); });
+    for (const auto& facade : facades) {
         wasBound = facade->unbind(connection) || wasBound;
     }
     if (wasBound) {
@@ -228,16 +231,17 @@ void ExternalServiceHandler::ask(const core::RefCountedPtr<GetAvailableHandler>&
 /// Leaves out those that have yet to answer: that answer will do, and questions to a silent peer would pile up.
 void ExternalServiceHandler::askOthers(ConnectionId connection) {
     std::vector<core::RefCountedPtr<GetAvailableHandler>> others;
-    {
+    base::memory::insist([&] {
         const std::lock_guard lock(m_Mutex);
+        others.reserve(m_Peers.size());
         for (auto& [other, peer] : m_Peers) {
             if (other != connection && !std::exchange(peer.isAsked, true)) {
                 others.push_back(peer.handler);
             }
         }
-    }
+    });
     for (const auto& other : others) {
-        ask(other);
+        base::memory::insist([&] { ask(other); });
     }
 }
 

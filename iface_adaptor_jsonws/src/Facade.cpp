@@ -4,6 +4,7 @@
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
+#include <new>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -112,9 +113,12 @@ void Facade::call(comm::Call call) {
     }
     const std::size_t index = m_Type.interface.indexOf(call.operation());
     const auto& operation = m_Type.operations[index];
-    const JsonText args = toJson(*operation.argument, call.argument());
-    if (auto handler = core::makeRefCounted<ResultHandler>(m_Model, operation, std::move(call))) {
-        task->callMethod(connection, m_Operations[index], args, std::move(handler));
+    try {
+        const JsonText args = toJson(*operation.argument, call.argument());
+        if (auto handler = core::makeRefCounted<ResultHandler>(m_Model, operation, std::move(call))) {
+            task->callMethod(connection, m_Operations[index], args, std::move(handler));
+        }
+    } catch (const std::bad_alloc&) {  // the call is released
     }
 }
 
@@ -122,13 +126,16 @@ void Facade::signIn(comm::Registration registration) {
     const std::size_t index = m_Type.interface.indexOf(registration.attribute());
     auto& state = m_States[index];
     const std::lock_guard lock(state.mutex);
-    if (!state.source) {
-        state.source = registerAt(m_Connection, index);
+    try {
+        if (!state.source) {
+            state.source = registerAt(m_Connection, index);
+        }
+        if (state.source) {
+            state.registrations.add(std::move(registration));
+        }
+    } catch (const std::bad_alloc&) {
     }
-    if (!state.source) {
-        return;  // the registration ends, so its subscriber is told and can try again
-    }
-    state.registrations.add(std::move(registration));
+    // A registration that wasn't added ends here, so its subscriber is told and can try again.
 }
 
 void Facade::signOut(const comm::SubscriptionLink& link) {

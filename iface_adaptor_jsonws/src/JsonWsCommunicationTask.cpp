@@ -2,12 +2,14 @@
 #include "InterfaceStatusProvider.h"
 
 #include <qo/base/log/LogContextStream.h>
+#include <qo/base/memory/Insist.h>
 #include <qo/iface/adaptor/jsonws/Facade.h>
 #include <qo/iface/adaptor/jsonws/JsonDocument.h>
 #include <qo/iface/adaptor/jsonws/JsonWsCommunicationTask.h>
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <string_view>
 
 namespace qo::iface::adaptor::jsonws {
@@ -180,12 +182,21 @@ bool JsonWsCommunicationTask::callMethod(ConnectionId connection, const MessageA
         open->backlog->resume();  // the answer has to be read
         queue = open->queue;
     }
-    push(connection, *queue, message::request(operation, args, token));
+    try {
+        push(connection, *queue, message::request(operation, args, token));
+    } catch (const std::bad_alloc&) {  // not sent, so nobody would answer it
+        const std::lock_guard lock(m_Mutex);
+        if (Connection* const open = find(connection)) {
+            entry = open->requests.extract(token);
+        }
+        throw;
+    }
     return true;
 }
 
 bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const MessageAddress& attribute,
                                              core::AutoPtr<ISignalReceiveHandler> handler) {
+    std::string text = message::registration(attribute);  // first: without memory for it, nothing has changed
     std::shared_ptr<IMessageQueue> queue;
     {
         const std::lock_guard lock(m_Mutex);
@@ -202,7 +213,7 @@ bool JsonWsCommunicationTask::registerSignal(ConnectionId connection, const Mess
                     attribute.name.c_str());
         return false;
     }
-    push(connection, *queue, message::registration(attribute));
+    push(connection, *queue, std::move(text));
     return true;
 }
 
@@ -223,7 +234,7 @@ bool JsonWsCommunicationTask::unregisterSignal(ConnectionId connection, const Me
                     attribute.name.c_str());
         return false;
     }
-    push(connection, *queue, message::unregistration(attribute));
+    base::memory::insist([&] { push(connection, *queue, message::unregistration(attribute)); });
     return true;
 }
 
@@ -302,7 +313,9 @@ void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
     }
     m_Log.debug("connection closed (connectionId=%u)", connection);
     m_ExternalServices->connectionClosed(connection);
-    for (const auto& provider : providers()) {
+    std::vector<std::shared_ptr<ProviderBase>> all;
+    base::memory::insist([&] { all = providers(); });
+    for (const auto& provider : all) {
         provider->connectionClosed(connection);
     }
     for (const auto& [token, request] : closed.mapped().requests) {

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <charconv>
 #include <exception>
+#include <new>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -163,8 +164,12 @@ JsonDocument::JsonDocument(std::string_view text) {
         if (read(text)) {
             return;
         }
+    } catch (const std::bad_alloc&) {
+        if (text.size() < largeMessage) {
+            throw;
+        }
     } catch (const std::exception&) {
-        // Nested too deeply for jsoncpp, or out of memory.
+        // Nested too deeply for jsoncpp.
     }
     m_Words = decltype(m_Words)();
     std::string().swap(m_Text);

@@ -1,5 +1,7 @@
 #include "WebsocketppBase.h"
 
+#include <qo/base/memory/Insist.h>
+
 #include <boost/asio/post.hpp>
 
 #include <algorithm>
@@ -21,9 +23,11 @@ WebsocketppBase::~WebsocketppBase() {
 }
 
 void WebsocketppBase::launch() {
-    m_Thread.start([this] {
-        run();
-        return false;
+    base::memory::insist([this] {
+        m_Thread.start([this] {
+            run();
+            return false;
+        });
     });
 }
 
@@ -34,7 +38,7 @@ void WebsocketppBase::run() {
             m_Loop.run();
             return;
         } catch (const std::exception& exception) {
-            m_Log.error("event loop goes on after an error (unexpected exception: %s)", exception.what());
+            failed(exception);
         }
     }
 }
@@ -43,11 +47,13 @@ bool WebsocketppBase::end(const std::function<void()>& shutDown) {
     if (!m_Thread.isRunning()) {
         return false;
     }
-    boost::asio::post(m_Loop, [this, shutDown] {
-        shutDown();
-        for (const auto& connection : m_Connections) {
-            connection->sayGoodbye();
-        }
+    base::memory::insist([&] {
+        boost::asio::post(m_Loop, [this, &shutDown] {
+            shutDown();
+            for (const auto& connection : m_Connections) {
+                connection->sayGoodbye();
+            }
+        });
     });
     m_Thread.join();
     return true;
@@ -55,7 +61,7 @@ bool WebsocketppBase::end(const std::function<void()>& shutDown) {
 
 void WebsocketppBase::addConnection(Socket socket, const std::string& url) {
     m_Connections.push_back(WebsocketppConnection::create(m_Shared, std::move(socket), url));
-    m_Connections.back()->open();
+    m_Connections.back()->open();  // whatever happens, it doesn't end before this returns
 }
 
 /// Always from a handler of its own, so the list never changes under a loop over it.

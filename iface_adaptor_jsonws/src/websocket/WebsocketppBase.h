@@ -9,6 +9,7 @@
 #include <boost/asio/io_context.hpp>
 
 #include <cstddef>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <string>
@@ -25,6 +26,7 @@ public:
 
 protected:
     using Socket = WebsocketppConnection::Socket;
+    using Timer = WebsocketppConnection::Timer;
 
     WebsocketppBase(IConnectionUser& user, const EndpointLimits& limits, const std::type_info& owner,
                     const char* threadName);
@@ -42,6 +44,9 @@ protected:
 
     void opened() override {}
     virtual void closed(bool /*wasOpen*/) {}
+
+    /// A step towards a connection has failed, and nothing follows it.
+    virtual void failed(const std::exception& exception) = 0;
 
     const base::log::ContextStandard m_Log;
     WebsocketppConnection::Shared m_Shared;

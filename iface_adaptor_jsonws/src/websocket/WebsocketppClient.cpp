@@ -2,10 +2,10 @@
 
 #include <qo/base/ipc/NameLookup.h>
 #include <qo/base/ipc/Sockets.h>
+#include <qo/base/memory/Insist.h>
 
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <websocketpp/error.hpp>
 #include <websocketpp/uri.hpp>
 
@@ -39,8 +39,8 @@ public:
     bool start() override {
         m_Log.debug("start websocket client for remote address %s", m_Url.c_str());
         try {
-            m_Timer.emplace(m_Loop);
-            asio::post(m_Loop, [this] { connect(); });
+            base::memory::insist([this] { m_Timer.emplace(m_Loop); });
+            base::memory::insist([this] { asio::post(m_Loop, [this] { connect(); }); });
             launch();
             return true;
         } catch (const std::exception& exception) {
@@ -59,14 +59,12 @@ private:
                                      ')');
             return retryLater();
         }
-        try {
-            m_Lookup.emplace(m_Loop, uri.get_host(), uri.get_port(),
-                             [this](const auto& /*error*/, const auto& addresses) { connectTo(addresses); });
-        } catch (const std::exception& exception) {
-            m_Shared.complaints.warn(m_Log, 0, "failed connecting to server (unexpected exception: ", exception.what(),
-                                     ')');
-            retryLater();
-        }
+        m_Lookup.emplace(m_Loop, uri.get_host(), uri.get_port(), [this](const auto& error, const auto& addresses) {
+            if (error && error.category() == boost::system::system_category()) {
+                throw boost::system::system_error(error);  // the name service couldn't be asked
+            }
+            connectTo(addresses);
+        });
     }
 
     void connectTo(const base::ipc::NameLookup::Addresses& addresses) {
@@ -83,7 +81,7 @@ private:
     void retryLater() {
         m_Log.verbose("failed to connect to %s, will retry in 1s.", m_Url.c_str());
         m_Timer->expires_after(std::chrono::seconds(1));
-        m_Timer->async_wait([this](const boost::system::error_code&) { connect(); });
+        base::memory::insist([this] { m_Timer->async_wait([this](const boost::system::error_code&) { connect(); }); });
     }
 
     void opened() override { m_Log.debug("connected to %s", m_Url.c_str()); }
@@ -95,9 +93,15 @@ private:
         retryLater();
     }
 
+    void failed(const std::exception& exception) override {
+        m_Shared.complaints.warn(m_Log, 0, "failed connecting to server (unexpected exception: ", exception.what(),
+                                 ')');
+        retryLater();
+    }
+
     const std::string m_Url;
     const asio::executor_work_guard<asio::io_context::executor_type> m_KeepsRunning{m_Loop.get_executor()};
-    std::optional<asio::steady_timer> m_Timer;  // made by start, since it needs file descriptors
+    std::optional<Timer> m_Timer;  // made by start, since it needs file descriptors
     std::optional<base::ipc::NameLookup> m_Lookup;
 };
 

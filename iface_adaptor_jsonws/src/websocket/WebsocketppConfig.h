@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Frames.h"
+#include "WebsocketppConnection.h"
 
-#include <boost/asio/steady_timer.hpp>
 #include <websocketpp/concurrency/none.hpp>
 #include <websocketpp/config/core.hpp>
 #include <websocketpp/logger/stub.hpp>
@@ -25,7 +25,7 @@ namespace qo::iface::adaptor::jsonws {
 class WebsocketppTransport : public std::enable_shared_from_this<WebsocketppTransport> {
 public:
     using ptr = std::shared_ptr<WebsocketppTransport>;
-    using timer_ptr = std::shared_ptr<boost::asio::steady_timer>;
+    using timer_ptr = std::shared_ptr<WebsocketppConnection::Timer>;
     using Buffers = std::vector<websocketpp::transport::buffer>;
     using Done = websocketpp::transport::write_handler;
     using ReadDone = websocketpp::transport::read_handler;

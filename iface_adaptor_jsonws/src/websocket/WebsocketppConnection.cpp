@@ -4,11 +4,14 @@
 #include "Outbox.h"
 #include "WebsocketppConfig.h"
 
+#include <qo/base/memory/Insist.h>
+
 #include <boost/asio/post.hpp>
 #include <websocketpp/connection.hpp>
 #include <websocketpp/version.hpp>
 
 #include <exception>
+#include <new>
 #include <utility>
 
 namespace qo::iface::adaptor::jsonws {
@@ -61,29 +64,33 @@ public:
     }
 
     void open() override {
-        boost::system::error_code ignored;  // it only costs speed
-        m_Socket.set_option(asio::ip::tcp::no_delay(true), ignored);
-        m_Outbox = std::make_shared<Outbox>(m_Socket.native_handle(), !is_server(), m_Shared.limits, m_Shared.log,
-                                            [loop = m_Socket.get_executor(), weak = std::weak_ptr(self())] {
-                                                asio::post(loop, [weak] {
-                                                    if (const auto connection = weak.lock()) {
-                                                        connection->attend();
-                                                    }
-                                                });
-                                            });
-        start();
+        guard([this] {
+            boost::system::error_code ignored;  // it only costs speed
+            m_Socket.set_option(asio::ip::tcp::no_delay(true), ignored);
+            const auto attend = [weak = std::weak_ptr(self())] {
+                if (const auto connection = weak.lock()) {
+                    connection->attend();
+                }
+            };
+            m_Outbox = std::make_shared<Outbox>(
+                m_Socket.native_handle(), !is_server(), m_Shared.limits, m_Shared.log,
+                [loop = m_Socket.get_executor(), attend] { base::memory::insist([&] { asio::post(loop, attend); }); });
+            start();
+        });
     }
 
     void sayGoodbye() override {
         if (get_state() == State::connecting) {
             drop();
         } else if (get_state() == State::open) {
-            websocketpp::lib::error_code error;
-            close(websocketpp::close::status::going_away, "bye bye...", error);
-            if (error) {
-                m_Shared.log.warn("failed closing connection (websocketpp error: %s)", error.message().c_str());
-            }
-            resume();  // for the peer's answer
+            guard([this] {
+                websocketpp::lib::error_code error;
+                close(websocketpp::close::status::going_away, "bye bye...", error);
+                if (error) {
+                    m_Shared.log.warn("failed closing connection (websocketpp error: %s)", error.message().c_str());
+                }
+                resume();  // for the peer's answer
+            });
         }
     }
 
@@ -118,7 +125,34 @@ private:
     };
 
     std::shared_ptr<Connection> self() { return std::static_pointer_cast<Connection>(shared_from_this()); }
-    void drop() { terminate(make_error_code(websocketpp::error::general)); }
+
+    void drop() {
+        try {
+            terminate(make_error_code(websocketpp::error::general));
+        } catch (const std::bad_alloc&) {  // then websocketpp doesn't report the end
+        }
+        abandon();
+        post([connection = self()] { connection->onEnd(); });
+    }
+
+    template <class Handler>
+    void post(const Handler& handler) {
+        base::memory::insist([&] { asio::post(m_Socket.get_executor(), handler); });
+    }
+
+    /// Does what a handler of the loop has to do. What is done by half for lack of memory would leave both sides
+    /// waiting, so the connection ends then, and the peer comes again.
+    template <class Work>
+    void guard(Work work) {
+        try {
+            work();
+        } catch (const std::exception& exception) {
+            m_Shared.complaints.error(m_Shared.log, m_Id,
+                                      "closing a connection after an error (unexpected exception: ", exception.what(),
+                                      ')');
+            drop();
+        }
+    }
 
     // ---- What websocketpp reports
 
@@ -150,6 +184,8 @@ private:
         }
         try {
             m_Shared.user.textReceived(m_Id, std::move(text));
+        } catch (const std::bad_alloc&) {
+            throw;  // see guard
         } catch (const std::exception& exception) {
             m_Shared.complaints.error(m_Shared.log, m_Id,
                                       "failed to handle a message (unexpected exception: ", exception.what(), ')');
@@ -200,27 +236,29 @@ private:
     }
 
     timer_ptr startTimer(long milliseconds, Done done) override {
-        auto timer =
-            std::make_shared<asio::steady_timer>(m_Socket.get_executor(), std::chrono::milliseconds(milliseconds));
-        timer->async_wait([timer, done = std::move(done)](const boost::system::error_code& cancelled) {
-            if (!cancelled) {
-                done({});
-            }
-        });
+        auto timer = std::make_shared<Timer>(m_Socket.get_executor(), std::chrono::milliseconds(milliseconds));
+        timer->async_wait(
+            [connection = self(), timer, done = std::move(done)](const boost::system::error_code& cancelled) {
+                if (!cancelled) {
+                    connection->guard([&] { done({}); });
+                }
+            });
         return timer;
     }
 
     void shutDown(Done done) override {
         abandon();
-        asio::post(m_Socket.get_executor(), [done = std::move(done)] { done({}); });
+        post([connection = self(), done = std::move(done)] { connection->guard([&] { done({}); }); });
     }
 
     // ---- The socket
 
     /// What other threads wake the loop for.
     void attend() {
-        flush();
-        resume();
+        guard([this] {
+            flush();
+            resume();
+        });
     }
 
     void flush() {
@@ -237,7 +275,7 @@ private:
                 if (!std::exchange(m_AwaitsSpace, true)) {
                     m_Socket.async_wait(Socket::wait_write, [connection = self()](const boost::system::error_code&) {
                         connection->m_AwaitsSpace = false;
-                        connection->flush();
+                        connection->guard([&] { connection->flush(); });
                     });
                 }
                 break;
@@ -259,7 +297,7 @@ private:
         const std::size_t size = m_Unfinished > smallRead ? m_Read.size : smallRead;
         m_Socket.async_read_some(asio::buffer(m_Read.buffer, size),
                                  [connection = self()](const boost::system::error_code& error, std::size_t count) {
-                                     connection->onRead(error, count);
+                                     connection->guard([&] { connection->onRead(error, count); });
                                  });
     }
 
@@ -273,18 +311,12 @@ private:
         }
         m_WasHeard = true;
         m_IsHandlingRead = true;
-        try {
-            done({}, count);
-            if (m_Socket.is_open()) {
-                const std::size_t before = std::exchange(m_Unfinished, m_Messages.trim());
-                if (m_Unfinished > before) {
-                    m_Shared.owner.unfinishedGrew();
-                }
+        done({}, count);
+        if (m_Socket.is_open()) {
+            const std::size_t before = std::exchange(m_Unfinished, m_Messages.trim());
+            if (m_Unfinished > before) {
+                m_Shared.owner.unfinishedGrew();
             }
-        } catch (const std::exception& exception) {  // out of memory
-            m_Shared.complaints.error(
-                m_Shared.log, m_Id, "failed to read from a connection (unexpected exception: ", exception.what(), ')');
-            drop();
         }
         m_IsHandlingRead = false;
         if (m_IsCollecting) {
@@ -297,7 +329,9 @@ private:
 
     void checkLater() {
         m_CheckTimer.expires_after(m_Shared.limits.checkInterval);
-        m_CheckTimer.async_wait([connection = self()](const boost::system::error_code&) { connection->check(); });
+        m_CheckTimer.async_wait([connection = self()](const boost::system::error_code&) {
+            connection->guard([&] { connection->check(); });
+        });
     }
 
     /// Counts checks and not time, so that a peer isn't blamed when this process was held up.
@@ -322,7 +356,7 @@ private:
 
     Shared& m_Shared;
     Socket m_Socket;
-    asio::steady_timer m_CheckTimer;
+    Timer m_CheckTimer;
     WebsocketppMessages& m_Messages;  // a member of the base
     std::shared_ptr<Outbox> m_Outbox;
     ConnectionId m_Id = 0;  // until the user knows the connection

@@ -4,9 +4,11 @@
 #include <qo/iface/adaptor/jsonws/Complaints.h>
 #include <qo/iface/adaptor/jsonws/IEndpoint.h>
 
+#include <boost/asio/basic_waitable_timer.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -16,7 +18,11 @@ namespace qo::iface::adaptor::jsonws {
 /// One WebSocket connection, from its handshake to its end, with its keep-alive. For the thread of its event loop only.
 class WebsocketppConnection {
 public:
+    // Asio's usual types work with any executor, which takes several times the code.
     using Socket = boost::asio::basic_stream_socket<boost::asio::ip::tcp, boost::asio::io_context::executor_type>;
+    using Timer = boost::asio::basic_waitable_timer<std::chrono::steady_clock,
+                                                    boost::asio::wait_traits<std::chrono::steady_clock>,
+                                                    boost::asio::io_context::executor_type>;
 
     /// The endpoint, as its connections see it.
     class Owner {

@@ -1,8 +1,7 @@
 #include "WebsocketppBase.h"
 
 #include <qo/base/ipc/Sockets.h>
-
-#include <boost/asio/steady_timer.hpp>
+#include <qo/base/memory/Insist.h>
 
 #include <chrono>
 #include <exception>
@@ -36,7 +35,7 @@ public:
     bool start() override {
         m_Log.debug("start websocket server on port %u", m_Port);
         try {
-            listen();
+            base::memory::insist([this] { listen(); });
             accept();
             launch();
             return true;
@@ -81,18 +80,25 @@ private:
     /// Without a free file descriptor the peer stays in the backlog, and each attempt fails at once.
     void acceptLater() {
         m_Pause->expires_after(std::chrono::milliseconds(250));
-        m_Pause->async_wait([this](const boost::system::error_code&) {
-            if (m_Acceptor->is_open()) {
-                accept();
-            }
+        base::memory::insist([this] {
+            m_Pause->async_wait([this](const boost::system::error_code&) {
+                if (m_Acceptor->is_open()) {
+                    accept();
+                }
+            });
         });
+    }
+
+    /// The socket is closed, and the next peer is waited for already.
+    void failed(const std::exception& exception) override {
+        m_Shared.complaints.warn(m_Log, 0, "failed accepting a connection: ", exception.what());
     }
 
     std::uint16_t m_Port;
 
     // Made by start, since they need file descriptors.
     std::optional<tcp::acceptor> m_Acceptor;
-    std::optional<boost::asio::steady_timer> m_Pause;
+    std::optional<Timer> m_Pause;
 };
 
 std::unique_ptr<IEndpoint> makeWebsocketServer(IConnectionUser& user, std::uint16_t port,

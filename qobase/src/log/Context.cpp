@@ -5,6 +5,7 @@
 
 #include <boost/format.hpp>
 
+#include <new>
 #include <sstream>
 
 namespace qo::base::log {
@@ -99,33 +100,48 @@ void Context::logIfEnabled(std::uint32_t levelBit, const Message& message) const
 
 void Context::logIfEnabled(std::uint32_t levelBit, const std::ostream& stream) const {
     if (const auto* const text = dynamic_cast<const std::ostringstream*>(&stream); text && isEnabled(levelBit)) {
-        logText(text->str(), nullptr, flag::toLevel(levelBit));
+        try {
+            logText(text->str(), nullptr, flag::toLevel(levelBit));
+        } catch (const std::bad_alloc&) {
+        }
     }
 }
 
 void Context::logIfEnabled(std::uint32_t levelBit, const Format& format) const {
     if (isEnabled(levelBit)) {
-        Format lenient = format;
-        lenient.exceptions(boost::io::no_error_bits);
-        logText(lenient.str(), nullptr, flag::toLevel(levelBit));
+        try {
+            Format lenient = format;
+            lenient.exceptions(boost::io::no_error_bits);
+            logText(lenient.str(), nullptr, flag::toLevel(levelBit));
+        } catch (const std::bad_alloc&) {
+        }
     }
 }
 
 void Context::logFormatV(Limiter* limiter, int level, const char* format, va_list arguments) const {
-    if (const auto registry = ensureContextLogging()) {
-        registry->logFormatV(m_Implementation, limiter, level, format, arguments);
+    try {
+        if (const auto registry = ensureContextLogging()) {
+            registry->logFormatV(m_Implementation, limiter, level, format, arguments);
+        }
+    } catch (const std::bad_alloc&) {
     }
 }
 
 void Context::logText(const std::string& text, Limiter* limiter, int level) const {
-    if (const auto registry = ensureContextLogging()) {
-        registry->logText(m_Implementation, text, limiter, level);
+    try {
+        if (const auto registry = ensureContextLogging()) {
+            registry->logText(m_Implementation, text, limiter, level);
+        }
+    } catch (const std::bad_alloc&) {
     }
 }
 
 void Context::logBinary(int level, const Message& message) const {
-    if (const auto registry = ensureContextLogging()) {
-        registry->logBinary(m_Implementation, level, message);
+    try {
+        if (const auto registry = ensureContextLogging()) {
+            registry->logBinary(m_Implementation, level, message);
+        }
+    } catch (const std::bad_alloc&) {
     }
 }
 

@@ -9,6 +9,7 @@
 #include <qo/base/log/Settings.h>
 #include <qo/base/log/TextLine.h>
 #include <qo/base/log/UnseenProblems.h>
+#include <qo/base/memory/Insist.h>
 #include <qo/base/strings/Hash.h>
 
 #include <google/protobuf/message_lite.h>
@@ -16,6 +17,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <new>
 
 namespace qo::base::log {
 
@@ -95,9 +97,16 @@ void ContextImplementation::release() {
 }
 
 std::uint32_t ContextImplementation::ensureRegistered() {
-    if (s_HasRegistry && (m_Flags & registrationState) == 0 && registerAtRegistry() &&
-        Globals::get().earlyRegistration) {
-        announce(getCurrentLogger().get());
+    if (!s_HasRegistry || (m_Flags & registrationState) != 0) {
+        return m_Flags;
+    }
+    try {
+        if (registerAtRegistry() && Globals::get().earlyRegistration) {
+            announce(getCurrentLogger().get());
+        }
+    } catch (const std::bad_alloc&) {  // the next record tries again
+        const std::lock_guard lock(Globals::get().mutex);
+        m_Flags &= ~registrationState;
     }
     return m_Flags;
 }
@@ -134,7 +143,8 @@ bool ContextImplementation::registerAtRegistry() {
 void ContextImplementation::forgetRegistration() {
     const std::lock_guard lock(Globals::get().mutex);
     resetFlags();
-    m_Anchor = makeAnchor(m_Name, m_Name.substr(0, 4));  // a new one: the next message logger mustn't know it
+    // A new one, because the next message logger mustn't know it.
+    memory::insist([this] { m_Anchor = makeAnchor(m_Name, m_Name.substr(0, 4)); });
 }
 
 void ContextImplementation::resetFlags() {

@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <cinttypes>
+#include <new>
 
 namespace qo::base::log {
 
@@ -196,6 +197,13 @@ void KPIMonitor::flushIfDue() {
 KPIScope::KPIScope(const std::type_info& owner, std::string name, const std::string& comment)
     : m_Monitor(ContextStandard(owner, "KPI"), std::move(name)) {
     m_Monitor.start(nullIfEmpty(comment));
+}
+
+KPIScope::~KPIScope() {
+    try {
+        m_Monitor.stop();
+    } catch (const std::bad_alloc&) {  // the time is lost
+    }
 }
 
 KPIMonitorApi& KPIMonitors::get(const std::string& name) {

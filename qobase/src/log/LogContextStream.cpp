@@ -2,6 +2,7 @@
 #include <qo/base/log/Settings.h>
 
 #include <algorithm>
+#include <new>
 
 namespace qo::base::log {
 
@@ -27,8 +28,14 @@ void LogContextStream::flush() {
     if (!m_Buffer) {
         return;
     }
-    std::string text = m_Buffer->str();
+    try {
+        log(m_Buffer->str());
+    } catch (const std::bad_alloc&) {  // as with the context's own calls, the record is lost
+    }
     reset();
+}
+
+void LogContextStream::log(std::string text) const {
     const std::size_t limit = std::min(m_MaxLength, getLogContainerMaxSize());
     if (m_Split && limit != 0) {
         for (std::size_t start = 0; start < text.size(); start += limit) {

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <mutex>
+#include <new>
 
 namespace qo::base::os {
 
@@ -43,17 +44,20 @@ std::uint32_t currentThreadId() {
 }
 
 void registerThreadName(std::uint32_t threadId, const std::string& name) {
-    ThreadNames& names = ThreadNames::get();
-    {
-        const std::lock_guard lock(names.mutex);
-        names.byId[threadId] = name;
-    }
-    if (names.log.isDebugEnabled()) {
-        NThreadName::ThreadName record;
-        record.set_processid(currentProcessId());
-        record.set_threadid(threadId);
-        record.set_name(name);
-        names.log.debug(record);
+    try {
+        ThreadNames& names = ThreadNames::get();
+        {
+            const std::lock_guard lock(names.mutex);
+            names.byId.insert_or_assign(threadId, name);
+        }
+        if (names.log.isDebugEnabled()) {
+            NThreadName::ThreadName record;
+            record.set_processid(currentProcessId());
+            record.set_threadid(threadId);
+            record.set_name(name);
+            names.log.debug(record);
+        }
+    } catch (const std::bad_alloc&) {  // a thread does its work without a name, too
     }
 }
 

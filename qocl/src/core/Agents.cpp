@@ -5,6 +5,7 @@
 #include <qo/base/log/Context.h>
 #include <qo/base/log/LogContextStream.h>
 #include <qo/base/memory/AllocStatistic.h>
+#include <qo/base/memory/Insist.h>
 #include <qo/core/Agents.h>
 
 #include <algorithm>
@@ -35,12 +36,11 @@ Agent Agents::getOrCreate(const std::string& name, milliseconds watchdogTimeout,
     bool started = true;
     {
         const std::lock_guard lock(m_Mutex);
-        Provider& entry = m_Agents[name];
-        if (entry) {
-            return Agent(entry);
+        if (const auto entry = m_Agents.find(name); entry != m_Agents.end()) {
+            return Agent(entry->second);
         }
-        entry = std::make_shared<exec::AgentProvider>(name, std::max<std::size_t>(threadCount, 1));
-        agent = entry;
+        agent = std::make_shared<exec::AgentProvider>(name, std::max<std::size_t>(threadCount, 1));
+        m_Agents.emplace(name, agent);
         agent->recorder().setWatchdogTimeout(watchdogTimeout);
         if (m_State == State::Started || m_State == State::Open) {
             started = agent->start();
@@ -105,6 +105,7 @@ void Agents::openStartGate() {
 }
 
 void Agents::stop() {
+    const auto& log = agentsLog();  // made first: from the new state on, nothing may throw
     std::vector<Provider> agents;
     if (!advance(State::Stopped, agents)) {
         return;
@@ -116,7 +117,7 @@ void Agents::stop() {
     for (const Provider& agent : agents) {
         agent->join();
     }
-    agentsLog().debug("stop() done");
+    log.debug("stop() done");
 }
 
 void Agents::reset() {
@@ -145,7 +146,8 @@ void Agents::watchEnd(const std::vector<Provider>& agents) const {
 
 void Agents::reportRunningJobs(const std::vector<Provider>& agents, int pass) const {
     for (const Provider& agent : agents) {
-        const std::vector<Recorder::RunningJob> jobs = agent->recorder().runningJobs();
+        std::vector<Recorder::RunningJob> jobs;
+        base::memory::insist([&] { jobs = agent->recorder().runningJobs(); });
         if (!jobs.empty()) {
             agentsLog().warn("checkReady#%d: Active job found: agent:%s proc:%s", pass, agent->name().c_str(),
                              jobs.front().procedure.c_str());
@@ -233,8 +235,8 @@ bool Agents::advance(State next, std::vector<Provider>& agents) {
     if (next <= m_State) {
         return false;
     }
+    agents = copyAgents();  // first: without memory for it, nothing has changed
     m_State = next;
-    agents = copyAgents();
     return true;
 }
 

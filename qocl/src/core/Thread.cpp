@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <system_error>
+#include <exception>
 #include <utility>
 
 namespace qo::core::thread {
@@ -54,7 +54,7 @@ bool pthread::Thread::create(std::function<void()> body, const std::string& name
     }
     try {
         m_Thread = std::thread(std::move(body));
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {  // the system has no thread or no memory left
         return false;
     }
     if (!name.empty()) {

@@ -6,6 +6,7 @@
 #include <qo/base/log/Initialization.h>
 #include <qo/base/log/Settings.h>
 #include <qo/base/log/UnseenProblems.h>
+#include <qo/base/memory/Insist.h>
 #include <qo/base/os/Directory.h>
 #include <qo/base/os/File.h>
 #include <qo/base/os/Path.h>
@@ -16,7 +17,8 @@
 
 #include <boost/algorithm/string/join.hpp>
 
-#include <new>
+#include <exception>
+#include <utility>
 
 namespace qo::sdk {
 
@@ -27,6 +29,11 @@ constexpr int notStarted = 14;
 
 constexpr char libraryName[] = "vu_da_zuruze";
 constexpr char release[] = "add/release/Talmora_BL_200623.a_dev_for_target";
+
+/// The log knows what a start does by this name.
+base::log::Context mainLog() {
+    return {"qo::bl_client::main", base::log::flag::standardMask};
+}
 
 const base::version::Tag tag({base::version::Version::Kind::application, libraryName, "ac834f4", release});
 
@@ -55,6 +62,31 @@ int SdkObject::start() {
         return notStarted;
     }
     const std::lock_guard lock(m_Mutex);
+    try {
+        const auto script = readSettings();
+        if (!script) {
+            problems.report(libraryName);
+            return notStarted;
+        }
+        stopDeployment();
+        registerManagers();
+        if (m_Deployer.start(script->name, script->text)) {
+            return started;
+        }
+    } catch (const std::exception& exception) {  // no memory
+        m_Log.error("start ends with an exception: %s", exception.what());
+    }
+    try {
+        mainLog().error("unable to start deployment");
+        problems.report(libraryName);
+        stopDeployment();
+        base::log::shutdownLogging();
+    } catch (const std::exception&) {  // still no memory: the next start or stop ends what is left
+    }
+    return notStarted;
+}
+
+std::optional<SdkObject::Script> SdkObject::readSettings() {
     std::unique_lock argumentsLock(m_ArgumentsMutex);
     const auto texts = m_Arguments;
     argumentsLock.unlock();
@@ -65,39 +97,22 @@ int SdkObject::start() {
     base::config::Configuration::clear();  // each start reads all of it, and lists would grow
     base::log::initializeLogging(static_cast<int>(arguments.size()), arguments.data(), {});
 
-    const base::log::Context log("qo::bl_client::main", base::log::flag::standardMask);
+    const auto log = mainLog();
     log.debug("command line args: '%s'", boost::algorithm::join(texts, " ").c_str());
 
-    const auto scriptName = base::config::Configuration::getSection("bl_client").getString("deploy");
-    const auto script = base::os::File::read(scriptName, app::deploy::Deploy::maximumScriptSize);
-    if (!script) {
-        log.error("deploy script '%s' not loaded", scriptName.c_str());
-        if (scriptName.empty()) {
-            log.error("no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file");
-        } else if (base::os::File::exists(scriptName)) {
-            log.error("it can't be read, or is longer than %zu bytes", app::deploy::Deploy::maximumScriptSize);
-        } else if (!base::os::Path::isAbsolute(scriptName)) {
-            log.error("there is no such file in the working directory %s", base::os::Directory::getCurrent().c_str());
-        }
-        problems.report(libraryName);
-        return notStarted;
+    const auto name = base::config::Configuration::getSection("bl_client").getString("deploy");
+    if (auto text = base::os::File::read(name, app::deploy::Deploy::maximumScriptSize)) {
+        return Script{name, std::move(*text)};
     }
-    stopDeployment();
-    registerManagers();
-    bool isDeployed = false;
-    try {
-        isDeployed = m_Deployer.start(scriptName, *script);
-    } catch (const std::bad_alloc&) {
-        log.error("no memory for the deployment");
+    log.error("deploy script '%s' not loaded", name.c_str());
+    if (name.empty()) {
+        log.error("no deploy script is set: add --bl_client.deploy=FILE, or the key to a configuration file");
+    } else if (base::os::File::exists(name)) {
+        log.error("it can't be read, or is longer than %zu bytes", app::deploy::Deploy::maximumScriptSize);
+    } else if (!base::os::Path::isAbsolute(name)) {
+        log.error("there is no such file in the working directory %s", base::os::Directory::getCurrent().c_str());
     }
-    if (!isDeployed) {
-        log.error("unable to start deployment");
-        problems.report(libraryName);
-        stopDeployment();
-        base::log::shutdownLogging();
-        return notStarted;
-    }
-    return started;
+    return std::nullopt;
 }
 
 int SdkObject::stop() {
@@ -105,7 +120,7 @@ int SdkObject::stop() {
         return 0;
     }
     const std::lock_guard lock(m_Mutex);
-    stopDeployment();
+    base::memory::insist([this] { stopDeployment(); });  // goes on where it has lacked memory
     base::log::shutdownLogging();
     return 0;
 }

@@ -8,6 +8,7 @@
 #include <boost/shared_ptr.hpp>
 
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,14 @@ public:
     std::string getVersion() override;
 
 private:
+    struct Script {
+        std::string name;
+        std::string text;
+    };
+
+    /// Reads the configuration, starts the log, and reads the deploy script. Nothing if that can't be read; the log
+    /// says why.
+    std::optional<Script> readSettings();
     void stopDeployment();
     bool isCalledFromCallback(const char* operation) const;
 

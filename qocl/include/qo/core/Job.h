@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <memory>
 #include <type_traits>
 #include <typeinfo>
@@ -39,11 +40,17 @@ struct JobDiscarder {
 /// Owns a job that hasn't run yet. The destructor discards the job.
 using JobHandle = std::unique_ptr<Job, JobDiscarder>;
 
+/// Waits until there is memory: nobody would make up for a notification that isn't sent.
+void* allocateJob(std::size_t size);
+
 /// A job that calls a callable without parameters. discard() destroys the callable without calling it.
 template <class Callable>
 class CallableJob final : public Job {
 public:
     explicit CallableJob(Callable callable) : m_Callable(std::move(callable)) {}
+
+    static void* operator new(std::size_t size) { return allocateJob(size); }
+    static void operator delete(void* block) { ::operator delete(block); }
 
     void run() noexcept override {
         const std::unique_ptr<CallableJob> self(this);

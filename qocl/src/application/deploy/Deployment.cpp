@@ -142,9 +142,14 @@ void Deployment::launch(const std::vector<Deployment*>& ancestors) {
         }
     }
     m_Started = true;  // before the boot, which begins at once on an external agent
-    postStartupDelays();
-    boot();
-    m_Agents.openStartGate();
+    try {
+        postStartupDelays();
+        boot();
+        m_Agents.openStartGate();
+    } catch (...) {  // without memory; behind the shut gate nothing boots, so `stop` mustn't wait for that
+        m_Started = false;
+        throw;
+    }
 }
 
 bool Deployment::wire(const std::vector<Deployment*>& ancestors) {
@@ -271,11 +276,10 @@ void Deployment::endStartupDelays() {
 void Deployment::finish() {
     m_Log.debug("start finish");
     Patience patience(m_Script.finishTimeout);
-    std::vector<DeployInfo*> waiting = m_ToFinish;
-    while (!waiting.empty()) {
-        const std::vector<DeployInfo*> booted = takeBooted(patience, waiting);
+    while (!m_ToFinish.empty()) {
+        const std::vector<DeployInfo*> booted = takeBooted(patience, m_ToFinish);
         if (booted.empty()) {
-            m_Log.error("abort finish() after timeout: [%s]", listNames(waiting).c_str());
+            m_Log.error("abort finish() after timeout: [%s]", listNames(m_ToFinish).c_str());
             break;
         }
         for (DeployInfo* info : booted) {

@@ -1,5 +1,6 @@
 #include "AgentProvider.h"
 
+#include <new>
 #include <utility>
 
 namespace qo::core::exec {
@@ -47,8 +48,7 @@ bool AgentProvider::start() {
         m_Inside = m_ThreadCount;
     }
     for (std::size_t index = 0; index < m_ThreadCount; ++index) {
-        const std::string name = thread::ThreadPool::threadName(m_Name, index, m_ThreadCount);
-        if (!m_Threads[index].create([self = shared_from_this(), index] { self->work(index); }, name)) {
+        if (!startThread(index)) {
             stop();
             for (; index < m_ThreadCount; ++index) {
                 leave();  // for the threads that are missing
@@ -57,6 +57,15 @@ bool AgentProvider::start() {
         }
     }
     return true;
+}
+
+bool AgentProvider::startThread(std::size_t index) {
+    try {
+        return m_Threads[index].create([self = shared_from_this(), index] { self->work(index); },
+                                       thread::ThreadPool::threadName(m_Name, index, m_ThreadCount));
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
 }
 
 void AgentProvider::openStartGate() {

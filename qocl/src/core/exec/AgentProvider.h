@@ -57,6 +57,7 @@ private:
         Ended      // does neither
     };
 
+    bool startThread(std::size_t index);
     void work(std::size_t thread);
     JobQueue nextJobs();
     void leave();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <qo/base/memory/Insist.h>
+
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
 #include <netinet/tcp.h>
@@ -98,11 +100,11 @@ boost::asio::ip::tcp::acceptor listenOn(boost::asio::io_context& context, std::u
 /// which has yet to start its program, still holds the socket.
 boost::system::error_code stopListening(boost::asio::ip::tcp::acceptor& acceptor);
 
-/// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made.
+/// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made. Waits until there is
+/// memory for that: if it threw in the handler of the last connection, nobody would accept another.
 template <typename Socket = boost::asio::ip::tcp::socket, typename Handler>
 void asyncAccept(boost::asio::io_context& context, boost::asio::ip::tcp::acceptor& acceptor, Handler handler) {
-    acceptor.async_wait(acceptor.wait_read, [&context, &acceptor,
-                                             handler = std::move(handler)](boost::system::error_code error) mutable {
+    const auto ready = [&context, &acceptor, handler = std::move(handler)](boost::system::error_code error) mutable {
         Socket socket(context);
         if (!error) {
             error = detail::adopt(socket, boost::asio::ip::tcp::v4(),
@@ -114,7 +116,8 @@ void asyncAccept(boost::asio::io_context& context, boost::asio::ip::tcp::accepto
         } else {
             handler(error, std::move(socket));
         }
-    });
+    };
+    memory::insist([&] { acceptor.async_wait(acceptor.wait_read, ready); });
 }
 
 /// Tries the addresses in turn, and calls `handler(error)` when one has answered or the last has failed.

@@ -31,6 +31,8 @@ class Limiter;
 /// Thread-safe. Create one at any time: in static initialisers, before logging is configured, while the process exits.
 /// Don't make it a static variable, which other static objects may use before or after its life: see contextOf.
 ///
+/// A record for which there is no memory is lost, so a failure can be logged wherever it is caught.
+///
 /// A level that is off costs one read of a word. Contexts of one name and first mask share their state, which is never
 /// freed: take names from a bounded set.
 ///

@@ -111,7 +111,7 @@ private:
 class KPIScope {
 public:
     KPIScope(const std::type_info& owner, std::string name, const std::string& comment = {});
-    ~KPIScope() { m_Monitor.stop(); }
+    ~KPIScope();
 
 private:
     KPIMonitor m_Monitor;

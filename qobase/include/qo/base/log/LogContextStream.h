@@ -6,6 +6,7 @@
 #include <optional>
 #include <ostream>
 #include <sstream>
+#include <string>
 
 namespace qo::base::log {
 
@@ -45,6 +46,8 @@ public:
     void reset();
 
 private:
+    void log(std::string text) const;
+
     const Context* m_Context;
     int m_Level;
     bool m_Split;

@@ -64,12 +64,13 @@ private:
             Line line;
             std::ostream stream(&line);
             ((stream << kind) << ... << parts);
-            write(log, level, line.take(), connection, summary);
+            write(log, level, line, connection, summary);
         }
     }
 
+    // Without memory, a line is lost, as in the log itself.
     bool suppress(const char* kind, std::string& summary);
-    static void write(const base::log::Context& log, int level, std::string line, ConnectionId connection,
+    static void write(const base::log::Context& log, int level, Line& line, ConnectionId connection,
                       const std::string& summary);
 
     std::mutex m_Mutex;  // guards the kinds

@@ -33,12 +33,14 @@ public:
     /// Of arrays and objects in each other. The thread that reads may have a small stack.
     static constexpr unsigned MaxDepth = 200;
 
+    /// Throws std::bad_alloc if there is no memory for a text of less than 1 MB. A larger one counts as invalid then:
+    /// it would fail as often as it is sent.
     explicit JsonDocument(std::string_view text);
     ~JsonDocument();
     JsonDocument(const JsonDocument&) = delete;
     JsonDocument& operator=(const JsonDocument&) = delete;
 
-    /// False when the text isn't JSON, is beyond a limit, or there was no memory for it.
+    /// False when the text isn't JSON, is beyond a limit, or there was no memory for a large one.
     bool isValid() const { return !m_Words.empty(); }
 
     /// Null when the document isn't valid.

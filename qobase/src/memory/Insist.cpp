@@ -1,0 +1,19 @@
+#include <qo/base/memory/Insist.h>
+
+#include <chrono>
+#include <new>
+#include <thread>
+
+namespace qo::base::memory {
+
+void detail::insist(void (*work)(void*), void* context) {
+    for (;;) {
+        try {
+            return work(context);
+        } catch (const std::bad_alloc&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+}
+
+}  // namespace qo::base::memory
