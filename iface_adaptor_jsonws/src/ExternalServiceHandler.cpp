@@ -215,7 +215,7 @@ void ExternalServiceHandler::connectionClosed(ConnectionId connection) {
     }
     bool wasBound = false;
     std::vector<std::shared_ptr<Facade>> facades;
-    base::memory::insist([&] { facades = m_Task.facades(); });
+    base::memory::insistForever([&] { facades = m_Task.facades(); });
     for (const auto& facade : facades) {
         wasBound = facade->unbind(connection) || wasBound;
     }
@@ -231,7 +231,7 @@ void ExternalServiceHandler::ask(const core::RefCountedPtr<GetAvailableHandler>&
 /// Leaves out those that have yet to answer: that answer will do, and questions to a silent peer would pile up.
 void ExternalServiceHandler::askOthers(ConnectionId connection) {
     std::vector<core::RefCountedPtr<GetAvailableHandler>> others;
-    base::memory::insist([&] {
+    base::memory::insistForever([&] {
         const std::lock_guard lock(m_Mutex);
         others.reserve(m_Peers.size());
         for (auto& [other, peer] : m_Peers) {
@@ -241,7 +241,7 @@ void ExternalServiceHandler::askOthers(ConnectionId connection) {
         }
     });
     for (const auto& other : others) {
-        base::memory::insist([&] { ask(other); });
+        base::memory::insistForever([&] { ask(other); });
     }
 }
 

@@ -314,7 +314,7 @@ void JsonWsCommunicationTask::connectionClosed(ConnectionId connection) {
     m_Log.debug("connection closed (connectionId=%u)", connection);
     m_ExternalServices->connectionClosed(connection);
     std::vector<std::shared_ptr<ProviderBase>> all;
-    base::memory::insist([&] { all = providers(); });
+    base::memory::insistForever([&] { all = providers(); });
     for (const auto& provider : all) {
         provider->connectionClosed(connection);
     }

@@ -17,7 +17,7 @@ void noteMessageSize(std::size_t size) {
     // Lower thresholds would make a message of 1 MB several times slower: each one would have to map its pages anew.
     constexpr int mappedFrom = 4 * megabyte;
     static std::once_flag once;
-    if (size >= largeMessage) {
+    if (size >= megabyte) {
         std::call_once(once, [] {
             mallopt(M_MMAP_THRESHOLD, mappedFrom);
             mallopt(M_TRIM_THRESHOLD, keptAtMost);

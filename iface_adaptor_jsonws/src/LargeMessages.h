@@ -5,9 +5,6 @@
 
 namespace qo::iface::adaptor::jsonws {
 
-/// From this size on, a text is large: there may be no memory for it although there is for all others.
-constexpr std::size_t largeMessage = 1024 * 1024;
-
 /// Call it with the size of each text that is read or written, from any thread. From the first large one on, the C
 /// library gives the memory of large messages back to the system.
 ///

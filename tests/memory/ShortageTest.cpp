@@ -88,15 +88,22 @@ void __libc_free(void* block);
     __libc_free(block);
 }
 }
-#else  // a sanitizer has the process's malloc
-[[gnu::visibility("default")]] void* operator new(std::size_t size) {
+#else  // a sanitizer has the process's malloc. Not inlined: the compiler would miss the pairing.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+    return "leak:google::protobuf";  // loses a new element if the list can't grow
+}
+[[gnu::noinline, gnu::visibility("default")]] void* operator new(std::size_t size,
+                                                                 const std::nothrow_t& /*tag*/) noexcept {
+    return isRefused() ? nullptr : std::malloc(size);
+}
+[[gnu::noinline, gnu::visibility("default")]] void* operator new(std::size_t size) {
     void* const block = isRefused() ? nullptr : std::malloc(size);
     return block ? block : throw std::bad_alloc();
 }
-[[gnu::visibility("default")]] void operator delete(void* block) noexcept {
+[[gnu::noinline, gnu::visibility("default")]] void operator delete(void* block) noexcept {
     std::free(block);
 }
-[[gnu::visibility("default")]] void operator delete(void* block, std::size_t /*size*/) noexcept {
+[[gnu::noinline, gnu::visibility("default")]] void operator delete(void* block, std::size_t /*size*/) noexcept {
     std::free(block);
 }
 #endif
@@ -152,6 +159,19 @@ TEST_F(ShortageTest, AStartFailsCleanlyAndAStopSucceeds) {
     EXPECT_GT(failures, 0);
     ASSERT_EQ(m_Library.start(), 0);
     expectService(peer);
+}
+
+TEST_F(ShortageTest, ADeploymentGoesOnIfThereIsNoMemoryToReadTheSettingsAgain) {
+    sample::BusinessLogic peer;
+    connectTo(peer);
+    ASSERT_EQ(m_Library.start(), 0);
+    const auto connection = peer.waitForConnection();
+    for (const long block : {1, 10, 20}) {
+        shortage = {block, 20ms};
+        EXPECT_EQ(m_Library.start(), 14) << "without block " << block;
+        shortage = {};
+    }
+    EXPECT_FALSE(peer.waitForClose(connection, 100ms));
 }
 
 TEST_F(ShortageTest, AClientConnectsAsSoonAsThereIsMemory) {

@@ -165,7 +165,7 @@ JsonDocument::JsonDocument(std::string_view text) {
             return;
         }
     } catch (const std::bad_alloc&) {
-        if (text.size() < largeMessage) {
+        if (text.size() < MaxSmallSize) {
             throw;
         }
     } catch (const std::exception&) {

@@ -23,7 +23,7 @@ WebsocketppBase::~WebsocketppBase() {
 }
 
 void WebsocketppBase::launch() {
-    base::memory::insist([this] {
+    base::memory::insistForever([this] {
         m_Thread.start([this] {
             run();
             return false;
@@ -47,7 +47,7 @@ bool WebsocketppBase::end(const std::function<void()>& shutDown) {
     if (!m_Thread.isRunning()) {
         return false;
     }
-    base::memory::insist([&] {
+    base::memory::insistForever([&] {
         boost::asio::post(m_Loop, [this, &shutDown] {
             shutDown();
             for (const auto& connection : m_Connections) {

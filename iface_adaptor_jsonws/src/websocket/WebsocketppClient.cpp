@@ -39,8 +39,8 @@ public:
     bool start() override {
         m_Log.debug("start websocket client for remote address %s", m_Url.c_str());
         try {
-            base::memory::insist([this] { m_Timer.emplace(m_Loop); });
-            base::memory::insist([this] { asio::post(m_Loop, [this] { connect(); }); });
+            base::memory::insistForever([this] { m_Timer.emplace(m_Loop); });
+            base::memory::insistForever([this] { asio::post(m_Loop, [this] { connect(); }); });
             launch();
             return true;
         } catch (const std::exception& exception) {
@@ -81,7 +81,8 @@ private:
     void retryLater() {
         m_Log.verbose("failed to connect to %s, will retry in 1s.", m_Url.c_str());
         m_Timer->expires_after(std::chrono::seconds(1));
-        base::memory::insist([this] { m_Timer->async_wait([this](const boost::system::error_code&) { connect(); }); });
+        base::memory::insistForever(
+            [this] { m_Timer->async_wait([this](const boost::system::error_code&) { connect(); }); });
     }
 
     void opened() override { m_Log.debug("connected to %s", m_Url.c_str()); }

@@ -137,7 +137,7 @@ private:
 
     template <class Handler>
     void post(const Handler& handler) {
-        base::memory::insist([&] { asio::post(m_Socket.get_executor(), handler); });
+        base::memory::insistForever([&] { asio::post(m_Socket.get_executor(), handler); });
     }
 
     /// Does what a handler of the loop has to do. What is done by half for lack of memory would leave both sides

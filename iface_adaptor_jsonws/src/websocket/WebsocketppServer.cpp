@@ -35,7 +35,7 @@ public:
     bool start() override {
         m_Log.debug("start websocket server on port %u", m_Port);
         try {
-            base::memory::insist([this] { listen(); });
+            base::memory::insistForever([this] { listen(); });
             accept();
             launch();
             return true;
@@ -80,7 +80,7 @@ private:
     /// Without a free file descriptor the peer stays in the backlog, and each attempt fails at once.
     void acceptLater() {
         m_Pause->expires_after(std::chrono::milliseconds(250));
-        base::memory::insist([this] {
+        base::memory::insistForever([this] {
             m_Pause->async_wait([this](const boost::system::error_code&) {
                 if (m_Acceptor->is_open()) {
                     accept();

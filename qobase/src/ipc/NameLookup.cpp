@@ -33,7 +33,7 @@ void NameLookup::State::report(const error_code& error, const Addresses& address
             callback(error, addresses);
         }
     };
-    memory::insist([&] {
+    memory::insistForever([&] {
         const std::lock_guard lock(mutex);
         if (loop) {
             boost::asio::post(*loop, callOnce);
@@ -94,7 +94,7 @@ Result resolve(const std::string& host, std::uint16_t port) {
     try {
         if (!hasIPv6()) {
             const Result found = ask(host, port, AF_INET);
-            if (found.first || !found.second.begin()->endpoint().address().is_loopback()) {
+            if (found.second.empty() || !found.second.begin()->endpoint().address().is_loopback()) {
                 return found;
             }
         }

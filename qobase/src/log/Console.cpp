@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -78,7 +79,10 @@ ConsoleHold::~ConsoleHold() {
     std::unique_lock lock(console.mutex);
     std::vector<Line> lines = std::exchange(console.heldLines, {});
     lock.unlock();  // the registry may be the application's
-    lines.erase(std::remove_if(lines.begin(), lines.end(), isUnwanted), lines.end());
+    try {
+        lines.erase(std::remove_if(lines.begin(), lines.end(), isUnwanted), lines.end());
+    } catch (const std::bad_alloc&) {  // then some unwanted ones are printed, too
+    }
 
     lock.lock();
     console.isHeld = false;

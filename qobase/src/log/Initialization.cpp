@@ -73,17 +73,7 @@ void openOutput(const std::string& setting) {
     }
 }
 
-void start(const config::Section& settings, const std::string& threadName, LogCallbackStream::Callback callback) {
-    if (Logger::getMessageLogger()) {
-        const Context context("qo::base::log::LogHelper", flag::standardMask);
-        context.warn("initializeLogging() ignored, already initilized (fully)");
-        return;
-    }
-    if (!threadName.empty()) {
-        os::registerThreadName(os::currentThreadId(), threadName);
-    }
-    setDebugAssertionsMode(toAssertionsMode(settings.getString("DebugAssertions")));
-    setDumpCallStackOnAssertion(settings.getBool("DumpCallStackOnAssertion", false));
+void setUp(const config::Section& settings, LogCallbackStream::Callback callback) {
     if (!Logger::exists()) {
         ownsLogger = Logger::createFromSection(settings);
     }
@@ -95,6 +85,25 @@ void start(const config::Section& settings, const std::string& threadName, LogCa
     }
     if (settings.hasKey("Logger-IPC-Server")) {
         Logger::startIpcServer(settings.getUInt16("Logger-IPC-Server", 0));
+    }
+}
+
+void start(const config::Section& settings, const std::string& threadName, LogCallbackStream::Callback callback) {
+    if (Logger::getMessageLogger()) {
+        const Context context("qo::base::log::LogHelper", flag::standardMask);
+        context.warn("initializeLogging() ignored, already initilized (fully)");
+        return;
+    }
+    if (!threadName.empty()) {
+        os::registerThreadName(os::currentThreadId(), threadName);
+    }
+    setDebugAssertionsMode(toAssertionsMode(settings.getString("DebugAssertions")));
+    setDumpCallStackOnAssertion(settings.getBool("DumpCallStackOnAssertion", false));
+    try {
+        setUp(settings, callback);
+    } catch (...) {  // no memory: the next call mustn't find a log that lacks its patterns or its output
+        shutdownLogging();
+        throw;
     }
 }
 

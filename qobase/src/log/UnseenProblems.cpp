@@ -3,6 +3,7 @@
 #include <qo/base/log/UnseenProblems.h>
 
 #include <cstdio>
+#include <new>
 #include <utility>
 
 namespace qo::base::log {
@@ -41,8 +42,11 @@ void UnseenProblems::report(std::string_view prefix) const {
         return;
     }
     std::string text;
-    for (const std::string& line : m_Lines) {
-        text.append(prefix).append(": ").append(line) += '\n';
+    try {
+        for (const std::string& line : m_Lines) {
+            text.append(prefix).append(": ").append(line) += '\n';
+        }
+    } catch (const std::bad_alloc&) {  // what fits has to do
     }
     std::fwrite(text.data(), 1, text.size(), stderr);
 }

@@ -62,19 +62,24 @@ int SdkObject::start() {
         return notStarted;
     }
     const std::lock_guard lock(m_Mutex);
+    std::optional<Script> script;
     try {
-        const auto script = readSettings();
-        if (!script) {
-            problems.report(libraryName);
-            return notStarted;
-        }
+        script = readSettings();
+    } catch (const std::exception& exception) {  // no memory
+        m_Log.error("can't read the settings: %s", exception.what());
+    }
+    if (!script) {
+        problems.report(libraryName);
+        return notStarted;
+    }
+    try {
         stopDeployment();
         registerManagers();
         if (m_Deployer.start(script->name, script->text)) {
             return started;
         }
     } catch (const std::exception& exception) {  // no memory
-        m_Log.error("start ends with an exception: %s", exception.what());
+        m_Log.error("can't deploy the components: %s", exception.what());
     }
     try {
         mainLog().error("unable to start deployment");
@@ -120,7 +125,7 @@ int SdkObject::stop() {
         return 0;
     }
     const std::lock_guard lock(m_Mutex);
-    base::memory::insist([this] { stopDeployment(); });  // goes on where it has lacked memory
+    base::memory::insistForever([this] { stopDeployment(); });  // goes on where it has lacked memory
     base::log::shutdownLogging();
     return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <new>
 #include <type_traits>
 #include <typeinfo>
 #include <utility>
@@ -40,7 +41,7 @@ struct JobDiscarder {
 /// Owns a job that hasn't run yet. The destructor discards the job.
 using JobHandle = std::unique_ptr<Job, JobDiscarder>;
 
-/// Waits until there is memory: nobody would make up for a notification that isn't sent.
+/// Insists on the memory (see Insist.h): nobody would make up for a notification that isn't sent.
 void* allocateJob(std::size_t size);
 
 /// A job that calls a callable without parameters. discard() destroys the callable without calling it.
@@ -51,6 +52,8 @@ public:
 
     static void* operator new(std::size_t size) { return allocateJob(size); }
     static void operator delete(void* block) { ::operator delete(block); }
+    static void* operator new(std::size_t size, std::align_val_t alignment) { return ::operator new(size, alignment); }
+    static void operator delete(void* block, std::align_val_t alignment) { ::operator delete(block, alignment); }
 
     void run() noexcept override {
         const std::unique_ptr<CallableJob> self(this);

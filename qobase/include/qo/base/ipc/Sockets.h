@@ -29,7 +29,7 @@ boost::system::error_code adopt(Socket& socket, const boost::asio::ip::tcp& prot
         return {errno, boost::system::system_category()};
     }
     boost::system::error_code error;
-    socket.assign(protocol, descriptor, error);
+    memory::insistForever([&] { socket.assign(protocol, descriptor, error); });
     if (error) {
         ::close(descriptor);
     }
@@ -100,8 +100,9 @@ boost::asio::ip::tcp::acceptor listenOn(boost::asio::io_context& context, std::u
 /// which has yet to start its program, still holds the socket.
 boost::system::error_code stopListening(boost::asio::ip::tcp::acceptor& acceptor);
 
-/// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made. Waits until there is
-/// memory for that: if it threw in the handler of the last connection, nobody would accept another.
+/// Calls `handler(error, socket)` with the next connection of an acceptor that listenOn has made. The handler has to be
+/// copyable. Waits until there is memory: if this threw in the handler of the last connection, nobody would accept
+/// another.
 template <typename Socket = boost::asio::ip::tcp::socket, typename Handler>
 void asyncAccept(boost::asio::io_context& context, boost::asio::ip::tcp::acceptor& acceptor, Handler handler) {
     const auto ready = [&context, &acceptor, handler = std::move(handler)](boost::system::error_code error) mutable {
@@ -117,7 +118,7 @@ void asyncAccept(boost::asio::io_context& context, boost::asio::ip::tcp::accepto
             handler(error, std::move(socket));
         }
     };
-    memory::insist([&] { acceptor.async_wait(acceptor.wait_read, ready); });
+    memory::insistForever([&] { acceptor.async_wait(acceptor.wait_read, ready); });
 }
 
 /// Tries the addresses in turn, and calls `handler(error)` when one has answered or the last has failed.

@@ -33,8 +33,11 @@ public:
     /// Of arrays and objects in each other. The thread that reads may have a small stack.
     static constexpr unsigned MaxDepth = 200;
 
-    /// Throws std::bad_alloc if there is no memory for a text of less than 1 MB. A larger one counts as invalid then:
-    /// it would fail as often as it is sent.
+    /// A shorter text needs no large block, so a lack of memory for it passes.
+    static constexpr std::size_t MaxSmallSize = 64 * 1024;
+
+    /// Throws std::bad_alloc if there is no memory for a small text. A larger one counts as invalid then: it might fail
+    /// as often as it is sent.
     explicit JsonDocument(std::string_view text);
     ~JsonDocument();
     JsonDocument(const JsonDocument&) = delete;
