@@ -140,8 +140,9 @@ listener's on...Answered, on...Refused or on...Released (no answer) with the con
 opaque token: pass it back once, and never dereference it. Copy any argument that you need after returning.)",
     R"(
 If an attribute has a current value, report it with on...Changed from inside subscribe..., because the library
-doesn't keep values that you reported earlier. Then report each change until unsubscribe... is called. The library
-may call unsubscribe... even after removeListener, or on your thread while you are calling onUnavailable.
+ignores values that you reported before that. Then report each change until unsubscribe... is called: the library
+keeps the last value, and sends it to a business logic that registers with "forceSend". It may call unsubscribe...
+even after removeListener, or on your thread while you are calling onUnavailable.
 To end the subscriptions, call onUnavailable: calling on...Closed does nothing.)",
     R"(
 /// The library never calls this. You keep ownership of the implementation.
