@@ -8,7 +8,7 @@
 
 namespace qo::core {
 
-void* allocateJob(std::size_t size) {
+void* insistOnJob(std::size_t size) {
     void* block = nullptr;
     base::memory::insist([&] { block = ::operator new(size); });
     return block;

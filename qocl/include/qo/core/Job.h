@@ -41,8 +41,8 @@ struct JobDiscarder {
 /// Owns a job that hasn't run yet. The destructor discards the job.
 using JobHandle = std::unique_ptr<Job, JobDiscarder>;
 
-/// Insists on the memory (see Insist.h): nobody would make up for a notification that isn't sent.
-void* allocateJob(std::size_t size);
+/// For a job that got no memory: insists on it, because nobody would make up for a notification that isn't sent.
+void* insistOnJob(std::size_t size);
 
 /// A job that calls a callable without parameters. discard() destroys the callable without calling it.
 template <class Callable>
@@ -50,7 +50,13 @@ class CallableJob final : public Job {
 public:
     explicit CallableJob(Callable callable) : m_Callable(std::move(callable)) {}
 
-    static void* operator new(std::size_t size) { return allocateJob(size); }
+    static void* operator new(std::size_t size) {
+        try {
+            return ::operator new(size);
+        } catch (const std::bad_alloc&) {
+            return insistOnJob(size);
+        }
+    }
     static void operator delete(void* block) { ::operator delete(block); }
     static void* operator new(std::size_t size, std::align_val_t alignment) { return ::operator new(size, alignment); }
     static void operator delete(void* block, std::align_val_t alignment) { ::operator delete(block, alignment); }
