@@ -125,7 +125,8 @@ int SdkObject::stop() {
         return 0;
     }
     const std::lock_guard lock(m_Mutex);
-    base::memory::insistForever([this] { stopDeployment(); });  // goes on where it has lacked memory
+    // Goes on where it has lacked memory. Only another start or stop waits for the lock.
+    base::memory::insistForever([this] { stopDeployment(); });
     base::log::shutdownLogging();
     return 0;
 }
